@@ -1,5 +1,5 @@
 import { markRaw } from 'vue'
-import { formatDateText, formatDateTimeText } from '@/core/dates'
+import { formatDateText, formatDateTimeText, parseDateTimeValue } from '@/core/dates'
 import { onAppEvent } from '@/core/events'
 import { Model } from '@/core/model'
 import { currentSession } from '@/core/session'
@@ -16,9 +16,10 @@ import {
 
 /** The user's entries around the days that he looks at, and the day that he has chosen among them. */
 export class AgendaEntries extends Model {
-  selectedDay = new Date()
   /** Why the last answer didn't come. */
   error = ''
+  /** A text: its midnight would be another day as soon as the user is in another time zone. */
+  private day = formatDateText(new Date())
   private entries: readonly AgendaRecord[] = []
   private range: DayRange | undefined
   private readonly answered: ReturnType<typeof toDateRange>[] = []
@@ -26,14 +27,22 @@ export class AgendaEntries extends Model {
   private readonly session = currentSession()
   private readonly stopFollowing = onAppEvent('agendaChanged', () => void this.followChange())
 
+  get selectedDay() {
+    return parseDateTimeValue(this.day) ?? new Date()
+  }
+
+  set selectedDay(date) {
+    this.day = formatDateText(date)
+  }
+
   /** The server has told what the chosen day brings: without entries it is a free one. */
   get isFilled() {
-    const day = formatDateText(this.selectedDay)
+    const { day } = this
     return this.answered.some(({ begin_date, end_date }) => begin_date <= day && day < end_date)
   }
 
   get ofSelectedDay() {
-    const day = formatDateText(this.selectedDay)
+    const { day } = this
     return this.entries
       .filter((entry) => isOnDay(entry, day))
       .toSorted((a, b) => (a.start_time ?? '').localeCompare(b.start_time ?? ''))

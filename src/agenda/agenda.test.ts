@@ -277,6 +277,11 @@ describe('the calendar', () => {
     expect(marked).toEqual([29, 31])
     entries.selectedDay = new Date(2030, 0, 31)
     expect(titles()).toEqual(['trip', 'later'])
+    // He flies west.
+    vi.stubEnv('TZ', 'America/New_York')
+    expect(titles()).toEqual(['trip', 'later'])
+    expect(formatDateText(entries.selectedDay)).toBe('2030-01-31')
+    vi.unstubAllEnvs()
 
     await entries.load({ start: new Date(2030, 2, 1), end: new Date(2030, 2, 31) })
     expect(titles()).toEqual(['trip', 'later'])

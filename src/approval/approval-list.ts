@@ -1,3 +1,4 @@
+import type { JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import { RequestError } from '@/core/requests'
@@ -9,6 +10,7 @@ import { recheckLater } from '@/bills/actions/sent-operation'
 import { createBillRows, type BillRows } from '@/bills/list/bill-rows'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import { ApprovalLogRouteArgs } from '@/bills/model/route-args'
+import { standingOf } from '@/bills/model/standing'
 import { openLinkedRecord } from '@/bills/registry/module-handlers'
 import { loadBillModule } from '@/modules/routes'
 import { queryPage } from '@/ui/lists/list-query'
@@ -101,10 +103,9 @@ export class ApprovalList extends Model {
     }
   }
 
-  /** Carries out what the user says to a bill, unless he would pass what he hasn't read. */
-  decide(entry: ApprovalEntry, decision: Decision): Promise<Ending> {
-    return this.sender.decide(entry.flag_id, decision, async () => {
-      if (decision.operation !== 'aotPass') return undefined
+  /** Carries out what the user says to a bill, unless he hasn't read it as it is now. */
+  async decide(entry: ApprovalEntry, decision: Decision): Promise<Ending> {
+    const ending = await this.sender.decide(entry.flag_id, decision, async () => {
       try {
         const changed = await this.findChanged(entry)
         if (!changed) return undefined
@@ -115,6 +116,18 @@ export class ApprovalList extends Model {
         return { end: 'failed', reason: reasonOf(error) }
       }
     })
+    const { told } = ending
+    if (!told || !(await this.goesOnWaiting(entry.flag_id, told))) return ending
+    this.entries.putRow({ ...entry, ...told })
+    return { ...ending, hasLeft: false }
+  }
+
+  /** Whether the next step of the approval is the user's, too. `told`: what the server has said of the bill. */
+  private async goesOnWaiting(id: number, told: JsonMap) {
+    const module = this.rowsOfModule?.model.module
+    if (!module || standingOf(module, told) !== 'waiting') return false
+    // What was done is done, also if nobody can be asked.
+    return this.isWaiting(id).catch(() => false)
   }
 
   /** Takes out those that no longer wait for the user. */
@@ -129,6 +142,9 @@ export class ApprovalList extends Model {
     const listed = ids.filter((id) => this.isPending && this.entries.findRow(id))
     for (const id of listed) if (!(await this.isWaiting(id))) this.removeApprovedEntries([id])
     await this.loadApprovalCount()
+    // Some servers don't tell that a bill goes on waiting for the user.
+    const { allLoaded, rows } = this.entries
+    if (allLoaded && this.count > rows.length && !this.chosen.length) await this.entries.refresh()
   }
 
   /** Gets anew what the user has already seen of it. */
@@ -209,10 +225,18 @@ export class ApprovalList extends Model {
 
   private async isWaiting(id: number) {
     const { signal } = this.session
+    const askedAt = new Date()
     const rows: ApprovalEntry[] = []
     for (let index = 1; ; index += 1) {
       const pageCounts = { row_count: 0, page_count: 0 }
-      const page = await this.loadEntries({ index, size: PAGE_SIZE, rows, signal, pageCounts })
+      const page = await this.loadEntries({
+        index,
+        size: PAGE_SIZE,
+        askedAt,
+        rows,
+        signal,
+        pageCounts,
+      })
       if (page.some(({ flag_id }) => flag_id === id)) return true
       rows.push(...page)
       // The newest come first.

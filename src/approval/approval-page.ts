@@ -5,6 +5,7 @@ import { translateKey } from '@/core/translations'
 import { approvalOperationCaption } from '@/bills/actions/approval/approval-sheet'
 import ApprovalSheet from '@/bills/actions/approval/ApprovalSheet.vue'
 import { ApprovalsChanged } from '@/bills/actions/approval/approvals-changed'
+import { findModuleEntry } from '@/bills/registry/catalogue'
 import type { ApprovalListArgs } from '@/bills/registry/module-handlers'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { unsentTexts } from '@/ui/dialogs/unsent-texts'
@@ -175,7 +176,7 @@ export class ApprovalPage extends Page {
 
   protected override async load() {
     const { args, signal } = this
-    this.modules = args ? [{ ...args, name: args.caption }] : await loadApprovalModules(signal)
+    this.modules = args ? [moduleOf(args)] : await loadApprovalModules(signal)
     this.fillLists()
   }
 
@@ -247,6 +248,12 @@ export class ApprovalPage extends Page {
     if (!this.chosen.length) this.stopChoosing()
     if (left.size) fireAppEvent(new ApprovalsChanged(left))
   }
+}
+
+/** The caption is that of a to-do. */
+function moduleOf({ module_id, approval_type, caption }: ApprovalListArgs): ApprovalModule {
+  const name = translateKey(findModuleEntry(module_id)?.title ?? caption)
+  return { module_id, approval_type, name }
 }
 
 async function loadApprovalModules(signal: AbortSignal) {

@@ -1,8 +1,9 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { onAppEvent } from '@/core/events'
 import type { JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { ApprovalsChanged } from '@/bills/actions/approval/approvals-changed'
+import { ApprovalListArgs } from '@/bills/registry/module-handlers'
 import { overlay } from '@/ui/overlay'
 import { waitingFor } from '../../sample-server/areas/approval.ts'
 import { billModules } from '../../sample-server/data/modules/index.ts'
@@ -69,7 +70,7 @@ const countSent = (wanted = 'review/exec') =>
 
 beforeEach(() => {
   told = []
-  for (const path of ['review/exec', 'approval/get-data']) server.disturb(path)
+  for (const path of ['review/exec', 'approval/get-data', 'approval/log']) server.disturb(path)
 })
 
 test('each of many bills has an end of its own, whatever others have done meanwhile', async () => {
@@ -128,6 +129,79 @@ test('a lost answer is looked up, and never sent again before', async () => {
   expect(page.chosen).toEqual([])
 })
 
+describe('where the next step of an approval is the same user’s', () => {
+  beforeEach(() => {
+    const put = contracts.put.bind(contracts)
+    vi.spyOn(contracts, 'put').mockImplementation((row) => put(Object.assign(row, pending)))
+  })
+  afterEach(() => vi.restoreAllMocks())
+
+  test('a bill stays in his list, and no try passes more than one step', async () => {
+    const { page, list, ids } = await choose(2)
+    const [chosen] = page.chosen
+    const { count } = list
+    const asked = countSent('approval/log')
+    await page.approve('aotPass', page.chosen.slice(0, 1))
+    expect([ends(), list.count, page.chosen.length]).toEqual([[], count, 1])
+    expect(list.entries.findRow(ids[0] ?? 0)).toBeDefined()
+    expect(countSent('approval/log')).toBe(asked)
+
+    server.disturb('review/exec', { loseAnswer: true })
+    const sent = countSent()
+    await page.approve('aotPass', chosen ? [chosen, ...page.chosen] : [])
+    expect(ends()).toEqual([
+      ['done', ''],
+      ['done', ''],
+    ])
+    expect([countSent(), page.chosen]).toEqual([sent + 2, []])
+
+    // This one doesn't arrive.
+    server.disturb('review/exec', { status: 503, body: '{}' })
+    await page.approve('aotPass', chosen ? [chosen] : [])
+    expect(ends()).toEqual([['failed', 'common.request_server_error']])
+  })
+
+  test.each([
+    ['a log that tells nothing', { body: '{"err_code":0,"result":null}' }],
+    ['a log that is refused', { body: '{"err_code":403,"err_msg":"No right","result":null}' }],
+    ['a log that fails', { status: 500, body: '{}' }],
+  ])('%s keeps nobody from trying again', async (_, answer) => {
+    const { page } = await choose(1)
+    const { chosen } = page
+    server.disturb('approval/log', answer)
+    server.disturb('review/exec', { status: 503, body: '{}' })
+    await page.approve('aotPass', chosen)
+    expect(ends()).toEqual([['failed', 'common.request_server_error']])
+    server.disturb('review/exec')
+    told = []
+    const sent = countSent()
+    await page.approve('aotPass', chosen)
+    expect([ends(), countSent()]).toEqual([[], sent + 1])
+  })
+})
+
+test('who rejects a bill once more without an answer doesn’t reject what was mended since', async () => {
+  const { page, ids } = await choose(2)
+  const { chosen } = page
+  const [first = 0, second = 0] = ids
+  server.disturb('review/exec', { loseAnswer: true })
+  server.disturb('approval/get-data', { status: 503, body: '{}' })
+  await page.approve('aotReturnDraft', chosen.slice(0, 1))
+  expect(ends()).toEqual([['failed', 'common.request_server_error']])
+  server.disturb('review/exec')
+  server.disturb('approval/get-data')
+  expect(contracts.find(first)).toMatchObject({ approvestatus: '0' })
+
+  for (const id of [first, second]) change(id, { ...pending, contractmoney: 4711 })
+  const sent = countSent()
+  await page.approve('aotReturnDraft', chosen)
+  expect(ends()).toEqual([
+    ['done', ''],
+    ['failed', 'common.changed_meanwhile'],
+  ])
+  expect(countSent()).toBe(sent)
+})
+
 test('what the server does not accept stays in the list, what it could not do stays chosen', async () => {
   const { page, list } = await choose(1)
   const [chosen] = page.chosen
@@ -181,7 +255,9 @@ test('nobody passes a bill as long as he may not have read it as it is now, but 
   currentSession().cache.clearExpiringCache()
   server.disturb('sale/structure', { status: 500, body: '{}' })
   const { page, list } = await choose(1)
-  const other = page.lists.find((one) => one !== list)
+  const hasBills = ({ module }: typeof list) =>
+    waitingFor(server.store, findUser('demo'), moduleOf(module.module_id)).length > 0
+  const other = page.lists.find((one) => one !== list && hasBills(one))
   await other?.entries.loadMore()
   const [readable] = other?.entries.rows ?? []
   other?.entries.selection.toggleRow(readable?.flag_id ?? 0)
@@ -209,6 +285,13 @@ test('how many bills of a module wait is asked again until it is known', async (
   server.disturb('approval/get-count')
   const contractsToPass = page.lists.find(({ module }) => module.module_id === 1700)
   await vi.waitFor(() => expect(contractsToPass?.count).toBeGreaterThan(0), 3000)
+  page.close()
+})
+
+test('behind its bills stands the module, whatever the to-do is called that leads to them', async () => {
+  const page = new ApprovalPage(new ApprovalListArgs(1700, 170001, '待批合同'))
+  await page.start()
+  expect([page.title, page.lists[0]?.module.name]).toEqual(['待批合同', 'module.sale'])
   page.close()
 })
 

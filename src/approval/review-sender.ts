@@ -19,6 +19,8 @@ export interface Ending {
   reason?: string | undefined
   /** The bill no longer waits for the user. */
   hasLeft?: boolean
+  /** What the server has said of it in its answer, which may be nothing. */
+  told?: JsonMap | undefined
 }
 
 const numberOf = (operation: ApprovalOperationKind) => approvalOperationKinds.indexOf(operation)
@@ -31,7 +33,7 @@ export class ReviewSender {
   private readonly unanswered = new Set<number>()
 
   constructor(
-    private readonly approval_type: number,
+    approval_type: number,
     private readonly isWaiting: (id: number) => Promise<boolean>,
   ) {
     this.review = new ReviewModel(approval_type)
@@ -53,35 +55,40 @@ export class ReviewSender {
     if (obstacle) return (await this.findEnding(id, decision)) ?? obstacle
 
     this.unanswered.add(id)
-    const problem = await this.send(id, decision)
-    const isRefusal = problem instanceof RequestError && !problem.mayHaveArrived
-    if (!problem || isRefusal) this.unanswered.delete(id)
-    if (!problem) return { end: 'done', hasLeft: true }
-    const reason = reasonOf(problem)
-    const ending = await this.findEnding(id, decision, reason)
-    return ending ?? { end: isRefusal ? 'refused' : 'failed', reason }
-  }
-
-  /** Answers why the server hasn't told that it was done. */
-  private async send(id: number, decision: Decision) {
     try {
-      const answer = await this.review.executeReview({ ...decision, ids: [id] })
-      return answer ? undefined : new Error(translateKey('common.request_exception'))
-    } catch (error) {
-      return error
+      const told = await this.send(id, decision)
+      this.unanswered.delete(id)
+      return { end: 'done', hasLeft: true, told }
+    } catch (problem) {
+      const isRefusal = problem instanceof RequestError && !problem.mayHaveArrived
+      if (isRefusal) this.unanswered.delete(id)
+      const reason = reasonOf(problem)
+      const ending = await this.findEnding(id, decision, reason)
+      return ending ?? { end: isRefusal ? 'refused' : 'failed', reason }
     }
   }
 
+  private async send(id: number, decision: Decision) {
+    const rows = await this.review.executeReview({ ...decision, ids: [id] })
+    if (!rows) throw new Error(translateKey('common.request_exception'))
+    return rows[0]
+  }
+
   /**
-   * What has become of a bill that no longer waits for the user: somebody else may have been faster, or he himself on
-   * another device.
+   * What has become of a bill: what was never answered may have been done, somebody else may have been faster, or he
+   * himself on another device. Undefined: it waits for the user as before.
    */
   private async findEnding(
     id: number,
     { operation }: Decision,
     reason?: string,
   ): Promise<Ending | undefined> {
-    if (await this.isWaiting(id)) return undefined
+    const isWaiting = await this.isWaiting(id)
+    if (await this.review.hasArrived({ operation, ids: [id] })) {
+      this.unanswered.delete(id)
+      return { end: 'done', hasLeft: !isWaiting }
+    }
+    if (isWaiting) return undefined
     const last = await this.findLastOperation(id)
     this.unanswered.delete(id)
     const isOwn = equalsIgnoringCase(textOf(last?.op_code), this.session.userName)
@@ -92,15 +99,12 @@ export class ReviewSender {
     return { end: 'refused', reason: told || reason, hasLeft: true }
   }
 
-  private async findLastOperation(bill_id: number) {
-    const data = { approval_type: this.approval_type, bill_id }
-    const log = await this.session
-      .loadDataList('approval/log', { data })
-      .catch((error: RequestError): JsonMap[] => {
-        if (error.mayHaveArrived) throw error
-        // The bill is gone, or in other hands.
-        return []
-      })
+  private async findLastOperation(id: number) {
+    const log = await this.review.loadLog(id).catch((error: RequestError): JsonMap[] => {
+      if (error.mayHaveArrived) throw error
+      // The bill is gone, or in other hands.
+      return []
+    })
     const timeOf = ({ operation_time }: JsonMap) => textOf(operation_time)
     return log
       .filter(({ operation_type }) => operation_type !== numberOf('aotAdvice'))

@@ -3,6 +3,7 @@ import { computed } from 'vue'
 import { deleteLocalDatabaseFile } from '@/core/database'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { panels } from '@/ui/dialogs/panels'
+import { customers } from '../../sample-server/data/customers.ts'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import { backgroundWrites } from '@/core/database/background-writes'
 import { DictionaryDefinition, withoutCodes, type DictionaryItem } from './dictionary'
@@ -19,6 +20,8 @@ const server = await connectSampleServer()
 
 async function signIn(userName = 'demo') {
   await startSignedInSession(await login('demo123', userName))
+  // The sign-in itself looks for the user's code.
+  server.requests.length = 0
   await dictionaryCache().refreshDictionaryList()
 }
 
@@ -279,7 +282,12 @@ it('reads the numbered settings', async () => {
 })
 
 describe('the picker of a dictionary', () => {
-  beforeEach(() => signIn())
+  beforeEach(async () => {
+    // A company that is a hundred times as big.
+    stored('DictCustFast').rows = () =>
+      customers().map(({ id, code, name, shortName }) => ({ id, code, name, shortname: shortName }))
+    await signIn()
+  })
 
   it('pages through what the server finds among 20,000 customers', async () => {
     const picker = await openDictionary('DictCustFast')
@@ -443,6 +451,7 @@ describe('what a record keeps of a choice', () => {
   const byKey = dictionary({ save_mode: 1 }, { a: 'Anna', b: 'Bo', c: 'Cem' })
   const byCaption = dictionary({}, { 1: 'Kim; Sons', 2: 'Kim', 3: 'Ada, Ltd' })
   const searched = dictionary({ use_sysNo: 1, save_mode: 1 }, {})
+  const users = dictionary({ dict_name: 'DictUser', save_mode: 1 }, { BOSS: 'Lu' })
 
   it.each<[string, DictionaryDefinition, string, string, string[]]>([
     ['both separators', byKey, 'a,b;c', '', ['a Anna', 'b Bo', 'c Cem']],
@@ -461,6 +470,7 @@ describe('what a record keeps of a choice', () => {
     ['an entry that has another name now', byCaption, 'Lee; Sons', '2', ['2 Lee; Sons']],
     ['two of one name', byCaption, 'Kim,Lee', '4,5', ['4 Kim', '5 Lee']],
     ['a separator in a record', searched, 'Kim; Sons', '7', ['7 Kim; Sons']],
+    ['a user in other letters', users, 'boss', '', ['BOSS Lu']],
     ['several records', searched, 'Kim;Ada', '7;8', ['7 Kim', '8 Ada']],
     ['several records after commas', searched, 'Kim,Ada', '7,8', ['7 Kim', '8 Ada']],
     ['a separator behind the last record', searched, 'Kim;Ada;', '7;8;', ['7 Kim', '8 Ada']],
@@ -566,6 +576,19 @@ describe('the picker of users', () => {
     expect(await findBoss({ inDepartments: true })).toEqual([])
     users.rows = rows
     users.version += 1
+  })
+
+  it('finds colleagues by how their surnames are spoken', async () => {
+    const users = stored('DictUser')
+    const { rows } = users
+    users.rows = () =>
+      rows().map((row) => (row.opcode === 'boss' ? { ...row, opname: '单晓' } : row))
+    users.version += 1
+    const picker = await openUsers({})
+    users.rows = rows
+    users.version += 1
+    picker.searchMembers('shanxiao')
+    expect(picker.shownMembers.map(({ code }) => code)).toEqual(['boss'])
   })
 
   it('shows a company that the server counts from 0', async () => {

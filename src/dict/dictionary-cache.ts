@@ -95,6 +95,14 @@ class DictionaryCache {
     await this.fetchDictionaries([...this.definitions.keys()])
   }
 
+  /** A record of the module was saved here: who next chooses from a dictionary that lists it finds it there. */
+  renewRecords(moduleId: number) {
+    for (const [name, definition] of this.definitions) {
+      const isHeld = definition && !definition.usesSystemNumbers
+      if (isHeld && dictionaryKind(name).moduleId === moduleId) definition.isOutdated = true
+    }
+  }
+
   async loadDictionary(name: string) {
     await this.loadDictionaries([name])
     return this.getCachedDictionary(name)
@@ -128,11 +136,13 @@ class DictionaryCache {
 
   /** Loads the whole rows of the entries. There may be thousands: whoever asks while they are on their way shares them. */
   async loadFullDictionary(definition: DictionaryDefinition) {
-    if (definition.isFull) return
+    if (definition.isFull && !definition.isOutdated) return
     const { fullLoads } = this
-    await onceFor(fullLoads, definition, () =>
+    const loading = onceFor(fullLoads, definition, () =>
       this.fetchRows(definition).finally(() => fullLoads.delete(definition)),
     )
+    // Without an answer, the former rows still serve.
+    await (definition.isFull ? loading.catch(debugLog) : loading)
   }
 
   private async fetchRows(definition: DictionaryDefinition) {
@@ -151,7 +161,7 @@ class DictionaryCache {
     // Without any rows, the entries in short still name what records hold.
     if (!items.length && definition.items.length) return
     definition.setItems(items)
-    definition.isFull = true
+    Object.assign(definition, { isFull: true, isOutdated: false })
   }
 
   /** One page of what the server finds. */

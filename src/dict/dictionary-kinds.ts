@@ -1,7 +1,11 @@
+import { moduleIds } from '@/core/module-ids'
+
 export type DictionaryTree = 'users' | 'productTypes'
 
 /** What is special about a single dictionary. */
 interface DictionaryKind {
+  /** The module whose records it lists. */
+  moduleId?: number
   /** Its entries are records, and shown in a table. */
   columns?: readonly DictionaryColumn[]
   /** The column of it in a table of other records. */
@@ -20,6 +24,8 @@ interface DictionaryKind {
   speltColumn?: string
   /** Its captions begin with codes: "CN|China". */
   hasCodes?: boolean
+  /** Records may have its keys in other letters: many databases take "boss" for "BOSS". */
+  ignoresCase?: boolean
 }
 
 interface DictionaryColumn {
@@ -37,14 +43,17 @@ const column = (captionKey: string, field: string, width = 200): DictionaryColum
 
 const narrow = { width: 100 }
 
+const { customer, product } = moduleIds
+
 /** By the name in lower case. */
 const kinds: Record<string, DictionaryKind> = {
-  dictuser: { ...narrow, tree: 'users' },
+  dictuser: { ...narrow, tree: 'users', ignoresCase: true },
   dictproductdir: { tree: 'productTypes' },
   dictorganize: { width: 150 },
   dictcustopcodesfast: { width: 150, searchColumns: ['opcode', 'opname'] },
 
   dictcustfast: {
+    moduleId: customer,
     width: 250,
     columns: [
       column('common.dict_customer_code', 'code'),
@@ -53,6 +62,7 @@ const kinds: Record<string, DictionaryKind> = {
     ],
   },
   dictcustlinkerfast: {
+    moduleId: customer,
     width: 150,
     columns: [
       column('common.dict_contact_name', 'name', 160),
@@ -62,6 +72,7 @@ const kinds: Record<string, DictionaryKind> = {
     ],
   },
   dictinputproduct: {
+    moduleId: product,
     searchColumns: ['id', 'code'],
     columns: [
       column('common.dict_product_code', 'code'),
@@ -84,6 +95,7 @@ const kinds: Record<string, DictionaryKind> = {
     ],
   },
   dictinputmaterial: {
+    moduleId: product,
     searchColumns: ['id', 'code'],
     columns: [
       column('common.dict_material_code', 'code'),

@@ -1,5 +1,6 @@
 import { markRaw, shallowReactive } from 'vue'
 import { isTrue, textOf, type JsonMap } from '@/core/json'
+import { equalsIgnoringCase } from '@/core/text'
 import { dictionaryKind } from './dictionary-kinds'
 
 export interface DictionaryItem {
@@ -30,6 +31,8 @@ export class DictionaryDefinition {
   items: readonly DictionaryItem[] = []
   /** Whether the items carry their whole rows. Those that the server searches always do. */
   isFull: boolean
+  /** Whether there are newer rows than these. */
+  isOutdated = false
 
   constructor(row: JsonMap) {
     this.dict_name = textOf(row.dict_name)
@@ -59,7 +62,7 @@ export class DictionaryDefinition {
   }
 
   getDictionaryValueByKey(key: string) {
-    return indexOf(this.items).byKey.get(key)?.value
+    return this.findByKey(key)?.value
   }
 
   getDictionaryKeyByValue(value: string) {
@@ -99,8 +102,13 @@ export class DictionaryDefinition {
 
   /** The entry that a record means by a key, or by a caption if it keeps those. */
   findEntry(text: string): DictionaryItem | undefined {
-    const { byKey, byValue } = indexOf(this.items)
-    return (this.savesKeys ? byKey : byValue).get(text)
+    return this.savesKeys ? this.findByKey(text) : indexOf(this.items).byValue.get(text)
+  }
+
+  private findByKey(key: string) {
+    const found = indexOf(this.items).byKey.get(key)
+    if (found || !key || !dictionaryKind(this.dict_name).ignoresCase) return found
+    return this.items.find((item) => equalsIgnoringCase(item.key, key))
   }
 
   /**

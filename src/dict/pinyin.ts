@@ -1,6 +1,7 @@
-/** Answers what spells Chinese texts in Latin letters: "wuyaqin" for 吴雅琴. */
-export async function loadPinyin() {
+/** Answers what spells Chinese texts in Latin letters: "wuyaqin" for 吴雅琴. Some surnames differ from the same word: 曾 is "zeng". */
+export async function loadPinyin({ ofPeople = false } = {}) {
   const { pinyin } = await import('pinyin-pro')
-  return (text: string) =>
-    pinyin(text, { toneType: 'none', separator: '', nonZh: 'consecutive', v: true }).toLowerCase()
+  const options = { toneType: 'none', separator: '', nonZh: 'consecutive', v: true } as const
+  const surname = ofPeople ? 'head' : 'off'
+  return (text: string) => pinyin(text, { ...options, surname }).toLowerCase()
 }

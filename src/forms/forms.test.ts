@@ -667,6 +667,18 @@ describe('automatic numbers', () => {
     server.disturb('autonumber/list')
   })
 
+  it('shorten the year only where the rule says so', async () => {
+    const patterns = ['y', '/yymm', '/ymm', '/y-mm-dd']
+    const rules = patterns.map((rule_str, index) => ({ id: index + 1, rule_type: 5, rule_str }))
+    const config = { id: 1, power_id: 1700, child_no: 0, auto_create_mode: 2, rules }
+    await signIn()
+    server.disturb('autonumber/list', { body: JSON.stringify({ err_code: 0, result: [config] }) })
+    const contract = numberField(await openForm(1700, 'sale'), 'contractno', 1700)
+    await contract.autoNumber?.fixAutoNumberBeforeSave()
+    server.disturb('autonumber/list')
+    expect(contract.value).toBe('24/2403/202403/2024-03-05')
+  })
+
   it('let the user choose a part of them while the record is being saved', async () => {
     const rules = [{ id: 1, rule_type: 3, dict_name: '私有字典：季节' }]
     const config = { id: 1, power_id: 1700, child_no: 0, auto_create_mode: 2, rules }

@@ -296,6 +296,18 @@ describe('money', () => {
     type('g.price', '0', 1)
     expect([value('h.total'), value('h.half')]).toEqual([100.01, 12.5])
   })
+
+  it('has four decimals where the form names none, and those that somebody types', async () => {
+    const { type, value } = await openBill({
+      head: { ...decimals('rate'), price: 'decimal 0', total: 'decimal 0' },
+      formulas: { 'h.price': 'IIF(h.price <> 0, h.price, 8 / h.rate)', 'h.total': 'h.price * 3' },
+    })
+    type('h.rate', '7')
+    expect([value('h.price'), value('h.total')]).toEqual([1.1429, 3.4287])
+    type('h.price', '0.123456')
+    type('h.rate', '8')
+    expect([value('h.price'), value('h.total')]).toEqual([0.123456, 0.3704])
+  })
 })
 
 describe('a broken formula', () => {

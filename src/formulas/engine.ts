@@ -110,6 +110,17 @@ export class FormulaEngine {
     await this.calculate()
   }
 
+  /** Empties fields: formulas that keep what they find there fill them anew. */
+  async fillAnew(fields: readonly ImportFieldValue[]) {
+    const filling = this.calculateAfterImport(async (values) => {
+      values.push(...fields.map((value) => ({ ...value, isCalculated: true })))
+    })
+    for (const { row, fieldName } of fields) {
+      row.findFormField(fieldName)?.setFormFieldValue(undefined)
+    }
+    await filling
+  }
+
   /** Works out what a row holds that was missing when the others got their values. */
   async calculateRow(block: FormulaBlock, row: FormulaRow) {
     const parameters = this.calculator?.findCursor(block)?.parameters ?? []

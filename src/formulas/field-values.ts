@@ -58,6 +58,9 @@ const earliestDate = new Date(1910, 0, 1)
 /** What a choice held when a formula read it. */
 export type ReadChoice = Pick<ReadableField, 'dict_name' | 'keepsKeys' | 'value'>
 
+/** Those of a result where the form names none: a quotient may have no end. */
+const DECIMALS_OF_RESULTS = 4
+
 /** Gives a field what a formula has found, a caption as its key. `read`: the choice that the formula has it from. */
 export function toStoredValue(
   field: FormulaField,
@@ -68,6 +71,11 @@ export function toStoredValue(
   if (value instanceof Date && value < earliestDate) return null
   // A choice that is only passed on stays the same: others can be called like it, and it need not be known here.
   if (read && isAlike(field, read)) return read.value
+  // An exchange rate, or what the field holds already, is only passed on.
+  const isWorkedOut = typeof value === 'number' && !read && value !== field.value
+  if (isWorkedOut && field.fieldType === 'ftFloat' && !field.precision) {
+    return roundToPrecision(value, DECIMALS_OF_RESULTS)
+  }
   const dictionary = keptKeysOf(field)
   if (!dictionary || value === null) return value
   const text = field.fieldType === 'ftBool' ? readFlag(`${value}`) : value

@@ -5,7 +5,7 @@ import { currentSession, login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import { CommentRows } from '@/bills/block-types/comments/comment-rows'
 import { DetailRows } from '@/bills/block-types/rows/detail-rows'
-import type { Bill } from '@/bills/model/bill'
+import { Bill } from '@/bills/model/bill'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { BillModule } from '@/bills/model/module'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
@@ -90,7 +90,7 @@ test('a customer is compared with those that the company knows, and saved if the
   const { page, leave } = await open(customer)
   const { head } = page
   expect(fieldOf(head, 'opcode').value).toBe('demo')
-  await choose(head, 'country', 'CN')
+  await choose(head, 'country', 'CHINA')
   const known = await currentSession().loadData('customer/get', { data: { bill_id: 5 } })
   fieldOf(head, 'custname').enterText(textOf(known?.custname))
 
@@ -304,6 +304,25 @@ test("the customer's number of a contract goes to the goods that have none of th
   expect(numbers.map(({ value }) => value)).toEqual(['mine', 'P'])
 })
 
+test('a contract that is copied for another customer leaves the number of the former one', async () => {
+  const { page } = await open(sale, 2980, { copy: true })
+  const [customerId, number] = ['custid', 'custcontractno'].map((name) => fieldOf(page.head, name))
+  const former = textOf(customerId?.value)
+  const before = number?.value
+  const choices = [former, '', former, '5', former, '5']
+  const shown = choices.map((id) => {
+    customerId?.setFormFieldValue(id)
+    return number?.value
+  })
+  expect(textOf(before)).not.toBe('')
+  expect(shown).toEqual([before, before, before, undefined, before, undefined])
+  const goods = partOf(page, 'product').recordsOf()
+  expect(new Set(goods.map((row) => textOf(row.procustcontractno)))).toEqual(new Set(['']))
+  number?.enterText('PO-9')
+  customerId?.setFormFieldValue('6')
+  expect(number?.value).toBe('PO-9')
+})
+
 test("goods follow the customer's number of their contract when it is corrected", async () => {
   const { page: stored } = await open(sale, 2980)
   const { page: fresh } = await open(sale)
@@ -340,6 +359,25 @@ test.each(['1', '0'])('goods follow their task, shown or not: %s', async (edit_v
     fieldOf(page.head, 'tasktype').setFormFieldValue(type)
     expect([told(), page.isModified]).toEqual([[stored, type], true])
   }
+})
+
+test('goods of a task keep the type that was chosen for them', async () => {
+  const own = server.store.recordsOf(sampleTask).all.findLast(({ opcode }) => opcode === 'demo')
+  const openGoods = async () => {
+    const { page } = await open(task, Number(own?.id))
+    const [goods] = partOf(page.bill, 'product').table.rows.values()
+    if (!goods) throw new Error('no goods')
+    const told = () => ['oldtasktype', 'tasktype'].map((name) => textOf(goods.data[name]))
+    return { page, goods, told }
+  }
+  const { page, goods, told } = await openGoods()
+  const [former] = told()
+  const chosen = former === '2' ? '3' : '2'
+  fieldOf(goods, 'tasktype').enterValue(chosen)
+  expect(told()).toEqual([former, chosen])
+  await page.save()
+  const again = await openGoods()
+  expect(again.told()).toEqual([chosen, chosen])
 })
 
 test.each(['field', 'value'])('goods of a task without a %s keep theirs', async (lack) => {
@@ -398,6 +436,17 @@ test('who comes by name alone gets his code', async () => {
   expect(page.head.data.trackopcode).toBe('xuhan')
 })
 
+test('a new customer is looked after by whoever makes him, by code and by name', async () => {
+  const { userName: opcode, personal_name: opname } = currentSession()
+  expect((await open(customer)).page.head.data).toMatchObject({ opcode, opname })
+})
+
+test('the colleagues of a contact show by their names', async () => {
+  await dictionaryCache().loadDictionary('DictUser')
+  const contacts = partOf((await open(customer, 5)).page.bill, 'contact')
+  expect(contacts.rewrite('xuhan;Ann', 'opnames', {})).toBe('徐涵;Ann')
+})
+
 test('a contact who has left is taken out of use, and back', async () => {
   const { page } = await open(customer, 5)
   const contacts = partOf(page, 'contact')
@@ -424,6 +473,23 @@ test('a contact who has left is taken out of use, and back', async () => {
     },
     contact_info: { data: [] },
   })
+})
+
+test('contacts are sent without comments, also where the company has a table below them', async () => {
+  const { structure } = await getOrCreateModuleModel(customer)
+  const forms = isJsonMap(structure.sub) ? listMaps(structure.sub.fix_form) : []
+  const entry = forms.find(({ name }) => name === 'contact') ?? {}
+  const { sub } = entry
+  entry.sub = { customize_table: [{ id: 77, customize_table: 'Hobbies' }] }
+  const bill = new Bill(await getOrCreateModuleModel(customer), 5)
+  entry.sub = sub
+  const contacts = partOf(bill, 'contact')
+  contacts.addRecord({ linkname: 'Ann' })
+  expect(contacts.childBlocks).toHaveLength(1)
+  const sent = contacts.kind.buildPayload?.(contacts)
+  const [contact] = isJsonMap(sent?.contact) ? listMaps(sent.contact.data) : []
+  expect(contact).toMatchObject({ edit_mode: 1 })
+  expect(contact).not.toHaveProperty('comment')
 })
 
 test('what customers call a specification is saved with its row', async () => {
@@ -537,7 +603,7 @@ test('a new customer is stored once with his contact record, also when the answe
   await startSignedInSession(await login('demo123', 'demo'))
   const { page, leave } = await open(customer)
   fieldOf(page.head, 'custname').enterText('Lost & Found Ltd')
-  await choose(page.head, 'country', 'CN')
+  await choose(page.head, 'country', 'CHINA')
   const row = partOf(page, 'contact_info').addRecord()
   if (!row) throw new Error('no row')
   await page.edited.prepareRow(partOf(page, 'contact_info'), row)

@@ -233,10 +233,11 @@ test('what a copied shipment costs and weighs follows its goods', async () => {
 
 test('goods that are chosen from the products bring their price, in the currency of the bill', async () => {
   const [product] = server.store.recordsOf(sampleProduct).all
+  // Sales prices are listed in dollars, costs in the company's own currency.
   const sellingPrice = (Number(product?.fobprice) * 7.1648) / 8.2314
   for (const [module, importKind, price] of [
     [shipment, 300103, sellingPrice],
-    [purchase, 210103, Number(product?.costprice)],
+    [purchase, 210103, Number(product?.costprice) / 8.2314],
   ] as const) {
     const { page } = await open(module)
     fieldOf(page.head, 'moneykind').setFormFieldValue('3')
@@ -248,12 +249,19 @@ test('goods that are chosen from the products bring their price, in the currency
 })
 
 test('the papers of a shipment take over its goods and its contracts', async () => {
+  const shipments = server.store.recordsOf(sampleShipment)
+  const openGoods = server.store.leftBy([3101, 3102])
+  const isNew = (row: Record<string, unknown>) => {
+    const goods = shipments.rowsOf('product', row)
+    return row.execstatus === '1' && openGoods(goods).length === goods.length
+  }
+  const id = Number(shipments.all.find(isNew)?.id)
   for (const [module, importKind] of [
     [declaration, 310103],
     [settlement, 310203],
   ] as const) {
-    const { page } = await open(module, -1, { importKind, ids: ['3'] })
-    const { page: source } = await open(shipment, 3)
+    const { page } = await open(module, -1, { importKind, ids: [`${id}`] })
+    const { page: source } = await open(shipment, id)
     const goods = partOf(page.bill, 'product').recordsOf()
     expect(goods.length).toBeGreaterThan(0)
     expect(sum(goods, 'amount')).toBe(sum(partOf(source.bill, 'product').recordsOf(), 'amount'))
@@ -390,6 +398,14 @@ test('shipping documents are copied and edited also by those who may not ask for
   expect(documents.data.custid).toBe(copy.head.data.custid)
 })
 
+test('a final address that was left out stays out of a copy', async () => {
+  const args = new BillEditRouteArgs(5, undefined, { copy: true })
+  const copy = new BillEditPage(declaration, args, vi.fn())
+  await copy.start()
+  const documents = await openCard(copy, partOf(copy.bill, 'head_info'))
+  expect(textOf(documents.data.finalcustaddr)).toBe('')
+})
+
 test('what is typed into shipping documents without a connection stays when there is one again', async () => {
   const { page } = await open(declaration, 4)
   const documents = await openCard(page, partOf(page.bill, 'head_info'))
@@ -504,6 +520,33 @@ test('one card sums up which invoices have come in for a notice', async () => {
   })
 })
 
+test('of many numbers a bill keeps those that it has room for', async () => {
+  const numbers = ['PO-2026-0000000001/A', 'PO-2026-0000000002/B', 'PO-2026-0000000003/C']
+  const fitting = numbers.slice(0, 2).join(',')
+  const shipments = server.store.recordsOf(sampleShipment)
+  const [shipped] = shipments.all.filter(({ execstatus }) => execstatus === '1')
+  const { page } = await open(shipment, Number(shipped?.id))
+  const goods = partOf(page.bill, 'product')
+  goods.removeRecords(...goods.table.rows.keys())
+  for (const number of numbers) {
+    await addRow(page, goods, { contractno: number, custcontractno: number })
+  }
+  await vi.waitFor(() => expect(fieldOf(page.head, 'custcontractno').value).toBe(fitting))
+  expect(fieldOf(page.head, 'salecontractno').value).toBe(numbers.join(','))
+
+  shipments.put({ ...shipped, salecontractno: numbers.join(',') })
+  const settled = await open(settlement, -1, { importKind: 310203, ids: [`${shipped?.id}`] })
+  expect(fieldOf(settled.page.head, 'contractno').value).toBe(fitting)
+
+  const { page: notice } = await open(invoice, 4)
+  for (let index = 0; index < 10; index += 1) {
+    await addRow(notice, partOf(notice.bill, 'detail'), { vatinvno: `2633000000000000000${index}` })
+  }
+  const summary = () => textOf(partOf(notice.bill, 'ticket').openCard()?.data.vatinvno)
+  await vi.waitFor(() => expect(summary()).toMatch(/(\/2633\d{16}){8}$/))
+  expect(summary().length).toBeLessThanOrEqual(200)
+})
+
 test('a notice asks before somebody else than the contracted factory invoices', async () => {
   const { page, leave } = await open(invoice, 5)
   fieldOf(page.head, 'signfactoryname').enterText('Other Works')
@@ -513,6 +556,11 @@ test('a notice asks before somebody else than the contracted factory invoices', 
   await page.save()
   expect(showConfirmDialog).toHaveBeenCalledTimes(2)
   expect(leave).toHaveBeenCalledOnce()
+
+  const { page: other } = await open(invoice, 5)
+  fieldOf(other.head, 'signfactoryname').enterText('')
+  await other.save()
+  expect(showConfirmDialog).toHaveBeenCalledTimes(2)
 })
 
 test('an invoice is made out to one of the companies, with a bank of its', async () => {

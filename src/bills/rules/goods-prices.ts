@@ -58,7 +58,10 @@ export function rememberGoods(row: RecordRowModel) {
   return goods
 }
 
-/** Settles what goods cost for which a product is chosen. `bring`: gets the data of that one. */
+/**
+ * Settles what goods cost for which a product is chosen; without an id nobody knows whether it is another one. `bring`: gets
+ * its data.
+ */
 export async function settlePrice(
   { row, block, engine }: RuleContext,
   productId: unknown,

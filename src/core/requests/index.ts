@@ -4,8 +4,10 @@ export { withoutSecrets } from './secrets'
 export { RequestError, toRequestError } from './request-error'
 export {
   buildServerBaseUrl,
+  CONNECT_TIMEOUT,
   onServerMessage,
   RENEWAL_TIMEOUT,
   ServerRequests,
+  START_TIMEOUT,
   type ServerAddress,
 } from './server-requests'

@@ -252,6 +252,22 @@ describe('the token', () => {
     await expect(loadProfile()).rejects.toThrow('500')
   })
 
+  it('is left alone for a while where its exchange fails or takes long', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+    for (const disturbance of [{ status: 500 }, { hang: true }]) {
+      server.requests.length = 0
+      server.disturb('token/refresh', disturbance)
+      signIn({ expiresIn: 1.5 * HOUR })
+      const first = loadProfile()
+      while (!received('token/refresh').length) await new Promise(setImmediate)
+      await vi.advanceTimersByTimeAsync(3000)
+      expect(await first).toBeDefined()
+      expect(await loadProfile()).toBeDefined()
+      expect(received('token/refresh')).toHaveLength(1)
+      vi.setSystemTime(Date.now() + HOUR / 10)
+    }
+  })
+
   it('that the server refuses is exchanged once, and the request repeated', async () => {
     signIn({ expiresIn: 24 * HOUR })
     server.store.expireTokens()

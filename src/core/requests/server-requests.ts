@@ -2,6 +2,7 @@ import { parseDateTimeValue } from '@/core/dates'
 import { isJsonMap, parseJsonMap, textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
+import { pause } from '@/core/pause'
 import { takeLeadingCharacters } from '@/core/text'
 import { locale, translateKey } from '@/core/translations'
 import {
@@ -24,8 +25,17 @@ const TIMEOUT = 60_000
 const UPLOAD_TIMEOUT = 300_000
 /** Who has older data that serve as well doesn't wait longer for new ones. */
 export const RENEWAL_TIMEOUT = 5000
-const HOUR = 3_600_000
+/** So long the app waits for an answer without which it can't go on at all. */
+export const START_TIMEOUT = 15_000
+/** In which a server must be reached that the sign-in depends on. */
+export const CONNECT_TIMEOUT = 3000
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+/** So long nobody waits for a new token again as long as the old one is good. */
+const EXCHANGE_PAUSE = 5 * MINUTE
 const UNAUTHORISED = 401
+const NOT_FOUND = 404
+const TOO_LARGE = 413
 const MARKUP = /<(style|script)\b[^]*?<\/\1>|<[^>]*>/gi
 
 /** Where a server is reached. */
@@ -43,7 +53,9 @@ interface PostOptions {
 
 interface JsonPostOptions extends PostOptions {
   data?: unknown
-  timeoutMs?: number
+  timeoutMs?: number | undefined
+  /** Until the server is reached, where that must not take as long as its answer. */
+  connectTimeout?: number | undefined
   /** It changes nothing on the server. */
   reads?: boolean
 }
@@ -54,10 +66,10 @@ interface GetOptions {
   signal?: AbortSignal
 }
 
-interface PostDataOptions {
+interface PostDataOptions extends Pick<JsonPostOptions, 'connectTimeout'> {
   data?: unknown
   /** In milliseconds. */
-  timeout?: number
+  timeout?: number | undefined
   signal?: AbortSignal
   /** Filled with what the answer tells. */
   pageCounts?: PageCounts
@@ -71,6 +83,13 @@ type Content = Pick<
 > & { contentType: string }
 
 type EnvelopeOptions = PostDataOptions & Pick<JsonPostOptions, 'reads'>
+
+/** What the server has said of a token when it was last asked. */
+interface TokenCheck {
+  token: string
+  askedAt: number
+  isAccepted: Promise<boolean | undefined>
+}
 
 let showMessage: (message: string) => void = debugLog
 
@@ -92,6 +111,10 @@ export class ServerRequests extends Model {
   private running = 0
   /** When this device got the token. */
   private takenAt = -Infinity
+  private lastCheck: TokenCheck | undefined
+  /** The last exchange of a token that was still good, for as long as others wait for it. */
+  private earlyExchange = Promise.resolve()
+  private earlyExchangeAt = -Infinity
 
   constructor(readonly server: ServerAddress | undefined) {
     super()
@@ -163,13 +186,19 @@ export class ServerRequests extends Model {
   /** Posts JSON. An answer outside of 2xx is a failure, too. */
   postRequest(
     path: string,
-    { data, timeoutMs = TIMEOUT, reads, ...options }: JsonPostOptions = {},
+    {
+      data,
+      timeoutMs = TIMEOUT,
+      connectTimeout = timeoutMs,
+      reads,
+      ...options
+    }: JsonPostOptions = {},
   ) {
     return this.post(path, options, {
       reads,
       contentType: 'application/json',
       body: JSON.stringify(data),
-      connectTimeout: timeoutMs,
+      connectTimeout,
       sendTimeout: timeoutMs,
       receiveTimeout: timeoutMs,
     })
@@ -192,8 +221,10 @@ export class ServerRequests extends Model {
   /** Reads a path of the server, under the rules of `postRequest`. */
   getRequest(path: string, { basePath, queryParameters, signal }: GetOptions = {}) {
     const query = queryParameters ? `?${new URLSearchParams(queryParameters)}` : ''
-    const headers = this.sessionHeaders(path)
-    return this.send(path + query, basePath, { method: 'GET', reads: true, headers, signal })
+    return this.sendWithToken(() => {
+      const headers = this.sessionHeaders(path)
+      return this.send(path + query, basePath, { method: 'GET', reads: true, headers, signal })
+    })
   }
 
   /** Reads a path from the server's root. */
@@ -214,11 +245,24 @@ export class ServerRequests extends Model {
     const timeLeft = this.expiredAt.getTime() - Date.now()
     const hoursLeft = Math.trunc(timeLeft / HOUR)
     if (hoursLeft < -360 || hoursLeft >= 2) return
+    if (timeLeft > 0) return this.refreshEarly()
     await this.refreshToken().catch((error: unknown) => {
-      // As long as the old one is good, the next request may try again; what was refused, the request itself settles.
-      if (timeLeft <= 0 && mayHaveArrived(error)) throw error
+      // What was refused, the request itself settles.
+      if (mayHaveArrived(error)) throw error
       debugLog('refreshToken: ', error)
     })
+  }
+
+  /** The old token still serves: nobody waits long for a slow server, nor soon again for one that has failed. */
+  private refreshEarly() {
+    if (Date.now() - this.earlyExchangeAt > EXCHANGE_PAUSE) {
+      this.earlyExchangeAt = Date.now()
+      const exchange = this.refreshToken().catch((error: unknown) =>
+        debugLog('refreshToken: ', error),
+      )
+      this.earlyExchange = Promise.race([exchange, pause(CONNECT_TIMEOUT)])
+    }
+    return this.earlyExchange
   }
 
   /** Goes on with another token. It works, whether or not it can be stored. */
@@ -234,6 +278,11 @@ export class ServerRequests extends Model {
   /** Told of a new token, so that it can be kept. */
   protected async keepToken() {}
 
+  /** Asks the server whether it still accepts the token; undefined: it can't tell. */
+  protected async isTokenAccepted(): Promise<boolean | undefined> {
+    return undefined
+  }
+
   /** Runs when the server no longer accepts the token nor exchanges it: only the user can get another one. */
   protected async signInAgain(_cause: { background: boolean }) {}
 
@@ -247,12 +296,12 @@ export class ServerRequests extends Model {
   private async postForEnvelope(
     name: string,
     path: string,
-    { data, timeout, signal, reads, pageCounts, notFoundIsError = true }: EnvelopeOptions = {},
+    { timeout, pageCounts, notFoundIsError = true, ...options }: EnvelopeOptions = {},
   ) {
-    logRequest(() => `${name}: ${path} data: ${withoutSecrets(data)}`)
+    logRequest(() => `${name}: ${path} data: ${withoutSecrets(options.data)}`)
     const start = Date.now()
     try {
-      const response = await this.postRequest(path, { data, signal, reads, timeoutMs: timeout })
+      const response = await this.postRequest(path, { ...options, timeoutMs: timeout })
       logRequest(() => `${name}: ${path} time: ${Date.now() - start} MS`)
       if (response.status !== 200) return undefined
       const answer = readEnvelope(response)
@@ -271,22 +320,46 @@ export class ServerRequests extends Model {
     { basePath, ...options }: PostOptions,
     { contentType, ...content }: Content,
   ) {
-    const usesToken = !SIGN_IN_PATHS.includes(path)
     const attempt = () => {
       const headers = { ...this.sessionHeaders(path), 'content-type': contentType }
       return this.send(path, basePath, { method: 'POST', headers, ...content, ...options })
     }
-    if (usesToken) await this.refreshTokenIfNeeded()
+    if (SIGN_IN_PATHS.includes(path)) return attempt()
+    await this.refreshTokenIfNeeded()
+    return this.sendWithToken(attempt)
+  }
+
+  /** Sends a request, and once more with another token if it was only refused for the sake of the one it had. */
+  private async sendWithToken(attempt: () => Promise<HttpResponse>) {
     const { token } = this
-    const response = await attempt().catch((error: RequestError) => {
-      if (error.status !== UNAUTHORISED) throw error
-      return error
-    })
-    const isRefused = response instanceof RequestError || refusesToken(response)
+    const outcome = await attempt().catch((error: Error) => error)
+    const code = refusalCodeOf(outcome)
     // The clocks of phone and server may differ: what a refresh can mend, the user needs not know of.
-    if (isRefused && usesToken && (await this.renewToken(token))) return attempt()
-    if (response instanceof RequestError) throw response
-    return response
+    if (code && (await this.replaceToken(token, code))) return attempt()
+    if (outcome instanceof Error) throw outcome
+    return outcome
+  }
+
+  /** Answers whether there is another token by now, if the one of a refused request was the reason. */
+  private async replaceToken(used: string, code: number) {
+    if (code === UNAUTHORISED) return this.renewToken(used)
+    const isAccepted = this.token === used ? await this.checkToken(used) : undefined
+    if (isAccepted === false) return this.renewToken(used)
+    // Servers also accept one that they only exchange any more.
+    const mayBeOver = isAccepted && Date.now() - this.takenAt > HOUR
+    if (mayBeOver && this.token === used) await this.refreshToken().catch(debugLog)
+    return !!this.token && this.token !== used
+  }
+
+  /** Servers have codes of their own for a lost sign-in. Most refusals mean something else, so it is seldom asked for. */
+  private checkToken(token: string) {
+    const { lastCheck } = this
+    if (lastCheck?.token === token && Date.now() - lastCheck.askedAt < MINUTE) {
+      return lastCheck.isAccepted
+    }
+    const isAccepted = this.isTokenAccepted()
+    this.lastCheck = { token, askedAt: Date.now(), isAccepted }
+    return isAccepted
   }
 
   /**
@@ -316,7 +389,8 @@ export class ServerRequests extends Model {
     if (!this.token) throw refusal('')
     debugLog('refreshToken')
     const data = { token: this.token }
-    const answer = readEnvelope(await this.postRequest(REFRESH_PATH, { data, timeoutMs: 3000 }))
+    const timeouts = { connectTimeout: CONNECT_TIMEOUT, timeoutMs: START_TIMEOUT }
+    const answer = readEnvelope(await this.postRequest(REFRESH_PATH, { data, ...timeouts }))
     if (answer.code !== 0) throw refusal(answer.message, answer.code)
     // An answer without a token leaves the one that works. Another page of the browser may have ended it meanwhile.
     const isCurrent = this.token === data.token
@@ -373,15 +447,29 @@ function isWebAddress(text: string) {
   return /^https?:\/\//i.test(text)
 }
 
-function refusesToken(response: HttpResponse) {
+/** By which code or status the server has refused a request; 0: it hasn't, or whoever asked for it. */
+function refusalCodeOf(outcome: HttpResponse | Error) {
+  const code = outcome instanceof Error ? refusedStatusOf(outcome) : readRefusalCode(outcome)
+  return [NOT_FOUND, TOO_LARGE].includes(code) ? 0 : code
+}
+
+const refusedStatusOf = (error: Error) =>
+  error instanceof RequestError && !error.mayHaveArrived ? (error.status ?? 0) : 0
+
+function readRefusalCode(response: HttpResponse) {
   // Long answers are never refusals, and taking them apart twice costs time.
-  return response.body.length < 1000 && parseJsonMap(response.text())?.err_code === UNAUTHORISED
+  if (response.body.length >= 1000) return 0
+  const { err_code, result } = parseJsonMap(response.text()) ?? {}
+  const code = Number(err_code) || 0
+  // Who tells more about it has let the user in, and may have done a part.
+  const isLetIn = isJsonMap(result) && !isEmpty(result)
+  return code === UNAUTHORISED || !isLetIn ? code : 0
 }
 
 function statusError(response: HttpResponse) {
   const { status } = response
   const message =
-    status === 404
+    status === NOT_FOUND
       ? translateKey('common.request_not_found')
       : translateKey('common.request_server_error', status, explanationOf(response))
   return new RequestError(message.replace(/[\s：:]+$/, ''), { status })

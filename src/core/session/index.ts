@@ -3,13 +3,13 @@ export { currentUserDisplayName } from './login-profile'
 export {
   isNobodyKept,
   login,
-  LoginError,
   restoreSession,
   resumeSession,
   signInAgain,
   signOut,
   startSignedInSession,
 } from './sign-in'
+export { LoginError } from './sign-in-request'
 export {
   currentSession,
   databaseNameOf,

@@ -1,5 +1,6 @@
 import { isJsonMap, isTrue, listMaps, textOf, type JsonMap } from '@/core/json'
-import { RequestError } from '@/core/requests'
+import { debugLog } from '@/core/log'
+import { RENEWAL_TIMEOUT, RequestError } from '@/core/requests'
 import { equalsIgnoringCase } from '@/core/text'
 import { locale, translateKey } from '@/core/translations'
 import { currentSession, manageTypes, type ManagedUser, type UserSession } from './user-session'
@@ -23,12 +24,36 @@ const profileTexts = [
   'summary',
 ] as const
 
+/** Until the server must be reached, in milliseconds. */
+const CONNECT_TIMEOUT = 5000
+
 /** Fills the session with who the signed-in user is and what he may do. */
-export async function loadLoginProfile(session: UserSession) {
+export async function loadLoginProfile(
+  session: UserSession,
+  { timeout }: { timeout?: number } = {},
+) {
   const profile = equalsIgnoringCase(session.userName, SYSTEM_ACCOUNT)
     ? { is_admin: true, personal_name: '系统设置账号', avatar_url: session.avatar }
-    : await session.loadData('system/login-user', { data: { size: 128 }, timeout: 5000 })
+    : await session.loadData('system/login-user', {
+        data: { size: 128 },
+        connectTimeout: CONNECT_TIMEOUT,
+        timeout,
+      })
   if (profile) applyProfile(session, profile)
+}
+
+/** Some servers take a user's code in any letter case. What he writes bears it as the company spells it. */
+export async function takeOwnCode(session: UserSession) {
+  try {
+    const data = { dict_name: ['DictUser'] }
+    const answer = await session.loadData('dictionary/get', { data, timeout: RENEWAL_TIMEOUT })
+    const codes = listMaps(Object.values(answer ?? {})[0]).map((user) => textOf(user.key_field))
+    if (codes.includes(session.userName)) return
+    const own = codes.find((code) => equalsIgnoringCase(code, session.userName))
+    if (own) session.userName = own
+  } catch (error) {
+    debugLog('takeOwnCode: ', error)
+  }
 }
 
 function applyProfile(session: UserSession, profile: JsonMap) {

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { deleteLocalDatabaseFile } from '@/core/database'
 import { serverList } from '@/core/servers'
 import { pause } from '@/core/pause'
@@ -114,6 +114,52 @@ describe('the stored session', () => {
     await expect(names()).rejects.toThrow()
     server.disturb('token/refresh')
     expect(asked).toEqual([])
+  })
+
+  describe('is looked at after a refusal whose code says nothing of it:', () => {
+    const names = () => session.loadData('system/login-user', { data: { size: 1 } })
+    const asked = vi.fn(async (_session: UserSession) => {})
+    beforeEach(() => {
+      asked.mockReset()
+      onSignInLost(asked)
+      server.disturb('system/login-user', { body: '{"err_code":1001,"err_msg":"no"}' })
+      server.requests.length = 0
+    })
+    afterEach(() => {
+      vi.useRealTimers()
+      for (const path of ['system/login-user', 'login-check']) server.disturb(path)
+    })
+    const counts = () =>
+      ['system/login-user', 'login-check', 'token/refresh'].map((path) => requestsTo(path).length)
+
+    it('it is over, and goes on with the password', async () => {
+      asked.mockImplementation((lost) => {
+        server.disturb('system/login-user')
+        return signInAgain(lost, 'demo123')
+      })
+      server.store.forgetTokens()
+      expect(await Promise.all([names(), names()])).toMatchObject([{}, {}])
+      expect(counts()).toEqual([4, 1, 1])
+    })
+
+    it('it is good, and the refusal meant something else', async () => {
+      await Promise.allSettled([names(), names()])
+      await expect(names()).rejects.toThrow('no')
+      expect(counts()).toEqual([3, 1, 0])
+    })
+
+    it('its token is old, and may only need an exchange', async () => {
+      vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * 3_600_000 })
+      await expect(names()).rejects.toThrow('no')
+      expect(counts()).toEqual([2, 1, 1])
+    })
+
+    it.each([404, 500])('nobody knows, where the check ends with %d', async (status) => {
+      server.disturb('login-check', { status })
+      await expect(names()).rejects.toThrow('no')
+      expect(counts()).toEqual([1, 1, 0])
+      expect(asked).not.toHaveBeenCalled()
+    })
   })
 
   it('ends with the sign-out, which remembers the user', async () => {
@@ -285,6 +331,31 @@ describe('the profile', () => {
 })
 
 describe('a login', () => {
+  it('takes the code of the user as the company spells it', async () => {
+    const { accounts } = server.store
+    const demo = accounts.get('demo')
+    if (demo) accounts.set('DEMO', demo)
+    const session = await signIn('DEMO')
+    accounts.delete('DEMO')
+    expect(session.userName).toBe('demo')
+    expect(settings.userName).toBe('demo')
+  })
+
+  it('may take the server a minute', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    server.requests.length = 0
+    server.disturb('login', { hang: true })
+    const ended = vi.fn()
+    void login('demo123', 'demo').catch(ended)
+    while (!requestsTo('login').length) await new Promise(setImmediate)
+    await vi.advanceTimersByTimeAsync(59_000)
+    expect(ended).not.toHaveBeenCalled()
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(ended).toHaveBeenCalledOnce()
+    server.disturb('login')
+    vi.useRealTimers()
+  })
+
   it('is refused without a request after three attempts in quick succession', async () => {
     await login('demo123', 'demo')
     server.requests.length = 0

@@ -1,23 +1,17 @@
 import { closeLocalDatabase } from '@/core/database'
 import { textOf } from '@/core/json'
 import { debugLog, logMessage } from '@/core/log'
-import { readEnvelope, RequestError, withoutSecrets, type ServerAddress } from '@/core/requests'
+import { RequestError, START_TIMEOUT, withoutSecrets, type ServerAddress } from '@/core/requests'
 import { isSameAddress, serverList } from '@/core/servers'
 import { translateKey } from '@/core/translations'
-import { getDeviceInfo } from '@/platform/device'
 import { keepAgain, saveAppSettings, settings } from './app-settings'
-import { loadLoginProfile } from './login-profile'
+import { loadLoginProfile, takeOwnCode } from './login-profile'
+import { LoginError, postSignIn } from './sign-in-request'
 import { setCurrentSession, UserSession } from './user-session'
 
-const TIMEOUT = 3000
 const MAX_ATTEMPTS = 3
 /** After so many seconds without an attempt the count starts anew. */
 const ATTEMPT_PAUSE = 60
-
-/** A sign-in that is refused, with the message for the user. */
-export class LoginError extends Error {
-  override name = 'LoginError'
-}
 
 let attempts = 0
 let lastAttempt = -Infinity
@@ -58,7 +52,8 @@ async function checkLogin(session: UserSession) {
   try {
     // The token in the body must be the one that is good after a refresh.
     await session.refreshTokenIfNeeded()
-    await postSignIn(session, 'login-check', { token: session.token })
+    const { token } = session
+    await postSignIn(session, 'login-check', { token }, { timeoutMs: START_TIMEOUT })
   } catch (error) {
     // A server without this check accepts every session.
     if (!(error instanceof RequestError && error.status === 404)) throw error
@@ -67,13 +62,14 @@ async function checkLogin(session: UserSession) {
 
 /** Completes a login. Whatever fails ends it: the user is not signed in, and the next start knows nothing of him. */
 export async function startSignedInSession(session: UserSession) {
-  await completed(session, loadLoginProfile(session))
+  await completed(session, Promise.all([loadLoginProfile(session), takeOwnCode(session)]))
   await enter(session)
 }
 
 /** Goes on with the session of the last start if the server still accepts it. */
 export async function resumeSession(session: UserSession) {
-  await completed(session, Promise.all([checkLogin(session), loadLoginProfile(session)]))
+  const profile = loadLoginProfile(session, { timeout: START_TIMEOUT })
+  await completed(session, Promise.all([checkLogin(session), profile]))
   await enter(session)
 }
 
@@ -169,14 +165,4 @@ function countAttempt() {
   attempts = pause < 0 || pause > ATTEMPT_PAUSE ? 1 : attempts + 1
   if (attempts > MAX_ATTEMPTS) throw new LoginError(translateKey('common.login_attempt_limit'))
   lastAttempt = now
-}
-
-async function postSignIn(session: UserSession, path: string, credentials: Record<string, string>) {
-  const { deviceId } = await getDeviceInfo()
-  const data = { app_id: session.appId || 'app', device_id: deviceId, ...credentials }
-  const answer = readEnvelope(await session.postRequest(path, { data, timeoutMs: TIMEOUT }))
-  if (answer.code > 0) {
-    throw new LoginError(answer.message || translateKey('common.authenticate_failed'))
-  }
-  return answer.data ?? {}
 }

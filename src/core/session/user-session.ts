@@ -5,10 +5,11 @@ import { formatDateTimeText, parseDateTimeValue } from '@/core/dates'
 import { inTurn } from '@/core/in-turn'
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
-import { ServerRequests, type ServerAddress } from '@/core/requests'
+import { CONNECT_TIMEOUT, RequestError, ServerRequests, type ServerAddress } from '@/core/requests'
 import { protectText, revealText } from '@/platform/key-store'
 import { insertion } from '@/platform/sqlite'
 import { saveAppSettings, settings } from './app-settings'
+import { postSignIn } from './sign-in-request'
 
 /** Whose records the user may see besides his own, in the order of the server's numbers. */
 export const manageTypes = ['umtNone', 'umtAll', 'umtDepart', 'umtRange', 'umtCustom'] as const
@@ -188,6 +189,18 @@ export class UserSession extends ServerRequests {
     if (settings.user !== this) return
     await saveAppSettings()
     await this.saveSessionToUserInfo()
+  }
+
+  protected override async isTokenAccepted() {
+    const { token } = this
+    try {
+      await postSignIn(this, 'login-check', { token }, { timeoutMs: CONNECT_TIMEOUT })
+      return true
+    } catch (error) {
+      // Without an answer, or on a server without this check, nobody knows.
+      const isOpen = error instanceof RequestError && (error.mayHaveArrived || error.notFound)
+      return isOpen ? undefined : false
+    }
   }
 
   protected override async signInAgain(cause: { background: boolean }) {

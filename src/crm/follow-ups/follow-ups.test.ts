@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { isJsonMap } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
+import { DetailRows } from '@/bills/block-types/rows/detail-rows'
 import { BoxFilter } from '@/bills/list/box-filter'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { PicturesPart } from '@/bills/product-images/pictures-part'
@@ -130,6 +131,32 @@ test('the steps of an order are saved with it; one that is finished in its form 
   expect(list.findRow(Number(propertyid))).toBeUndefined()
   // What is finished is only read.
   expect((await openRecord(1, Number(propertyid))).edit.isReadOnly).toBe(true)
+})
+
+test('a step without a key can’t be changed, since nobody could tell it from the others', async () => {
+  const [{ propertyid } = { propertyid: 0 }] = (await openList(1)).list.rows
+  const result = [{ propertyid: 0, remark: 'Sample' }]
+  server.disturb('tracking/sub-data', { body: JSON.stringify({ err_code: 0, result }) })
+  const { edit } = await openRecord(1, Number(propertyid))
+  server.disturb('tracking/sub-data')
+  const [steps] = edit.blocks
+  if (!steps) throw new Error('no steps')
+  const { list } = new DetailRows(edit.edited, steps)
+  await list.loadMore()
+  openPage.mockClear()
+  for (const row of list.rows) await list.openRow(row)
+  expect([list.rows.length, openPage.mock.calls]).toEqual([1, []])
+})
+
+test('who hands a follow-up to a colleague has his list asked for anew', async () => {
+  const { page, list } = await openList(2)
+  const [row = {}] = list.rows
+  const id = Number(row.propertyid)
+  page.rows.onRecordSaved(id, { ...row, remark: 'mine' })
+  expect([list.findRow(id)?.remark, list.loading]).toEqual(['mine', undefined])
+  page.rows.onRecordSaved(id, { ...row, opcode: 'xuhan' })
+  expect(list.loading).toBe('refresh')
+  await vi.waitFor(() => expect(list.loading).toBeUndefined())
 })
 
 async function makeSample(name: string) {

@@ -32,7 +32,7 @@ export class TrackingListPage extends BillListPage {
     ]
   }
 
-  protected override buildListQuery(): JsonMap {
+  protected override buildListQuery(askedAt: Date): JsonMap {
     const { track_id, fields } = this.module
     const [dates] = this.filters
     return {
@@ -40,7 +40,7 @@ export class TrackingListPage extends BillListPage {
       box_id: this.boxes?.current?.box_id,
       date_field: fields.create_time,
       date_range: ['', ''],
-      ...dates?.toQuery(),
+      ...dates?.toQuery(askedAt),
       device: deviceNumber(),
     }
   }

@@ -30,7 +30,7 @@ export async function loadOrganizationData() {
   const [units, users, toPinyin] = await Promise.all([
     readRows('DictOrganize'),
     readRows('DictUser'),
-    loadPinyin(),
+    loadPinyin({ ofPeople: true }),
   ])
   return {
     units: units.flatMap(parseOrganizationUnit),

@@ -1,13 +1,31 @@
-const plainNumber = /^[+-]?(?:\d{1,3}(?:,\d{3})+|\d+)?(?:\.\d*)?$/
+const plainNumber = /^[+-]?\d*(?:\.\d*)?$/
+/** No thousands begin with 0. */
+const separatedNumber = /^[+-]?[1-9]\d{0,2}(?:,\d{3})+(?:\.\d*)?$/
 
-/** Chinese keyboards give full-width digits and signs, and the end of a sentence for a point. */
-const withPlainSigns = (text: string) => text.normalize('NFKC').replaceAll('。', '.')
+/**
+ * Chinese keyboards give full-width digits and signs, and the end of a sentence for a point; Arabic and Persian ones have
+ * digits and signs of their own.
+ */
+const withPlainSigns = (text: string) =>
+  text
+    .normalize('NFKC')
+    .replace(/[\u0660-\u0669\u06f0-\u06f9]/g, (digit) => `${digit.charCodeAt(0) % 16}`)
+    .replace(/[。٫]/g, '.')
+    .replaceAll('٬', ',')
 
-/** The number that a text spells, also with separators between the thousands; undefined for any other text. */
+/** Takes out what stands between the thousands of a number. */
+export const withoutSeparators = (text: string) =>
+  separatedNumber.test(text) ? text.replaceAll(',', '') : text
+
+/**
+ * The number that a text spells, also with separators between the thousands; undefined for any other text. A comma that
+ * can't be one of these is a decimal one.
+ */
 export function parseNumberText(text: string): number | undefined {
-  const normalized = withPlainSigns(text).trim()
+  const number = withoutSeparators(withPlainSigns(text).trim())
+  const normalized = number.includes('.') ? number : number.replace(',', '.')
   if (!plainNumber.test(normalized) || !/\d/.test(normalized)) return undefined
-  return Number(normalized.replaceAll(',', ''))
+  return Number(normalized)
 }
 
 /** The same for a text of a record, where "1E-05" is a number as well. */
@@ -17,8 +35,8 @@ export function readStoredNumber(text: string): number | undefined {
 }
 
 /**
- * A typed text with plain signs, and a point in place of the decimal comma. In many regions the number keys have no
- * point. Elsewhere, and in pasted texts, commas stand between the thousands.
+ * A typed or pasted text with plain signs, and a point in place of the decimal comma. In many regions the number keys have
+ * no point. Elsewhere a comma may still become one between the thousands.
  */
 export function readTypedNumber(typed: string): string {
   const text = withPlainSigns(typed)

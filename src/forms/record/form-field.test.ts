@@ -195,6 +195,7 @@ describe('typing', () => {
   it.each([
     ['money', '1,234.50', 1234.5, undefined, '1234.5'],
     ['money', '1.2300', 1.23, undefined, '1.23'],
+    ['money', '2,5', 2.5, undefined, '2.5'],
     ['money', '12.345', 12.35, 'common.number_scale', '12.345'],
     ['money', '1000000000', 1e9, 'common.number_required', '1000000000'],
     ['money', '12abc', undefined, 'common.number_required', '12abc'],
@@ -202,6 +203,7 @@ describe('typing', () => {
     ['plain', '7.25', 7.25, undefined, '7.25'],
     ['int', '70,000', 70000, undefined, '70000'],
     ['int', '1.5', 1, 'common.integer_required', '1.5'],
+    ['int', '1,5', 1, 'common.integer_required', '1,5'],
     ['text', '  ', '  ', undefined, '  '],
   ])('into %s: %j is kept as %s, with the message %s', (kind, typed, value, message, left) => {
     const field = make(kind, { required: true })

@@ -104,7 +104,8 @@ export class FormField {
   }
 
   get is_readonly() {
-    const { wanted, definition, row } = this
+    const { wanted, definition, row, autoNumber } = this
+    if (autoNumber?.isLocked) return true
     return wanted.is_readonly ?? (definition.is_readonly || row.isReadOnly)
   }
 

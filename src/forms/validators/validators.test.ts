@@ -16,7 +16,8 @@ test.each([
   ['999999999', true],
   ['1000000000', false],
   ['-1000000000', false],
-  ['1,23', false],
+  ['1,23', true],
+  ['1,23,4', false],
   ['abc', false],
 ])('%j reads as a number: %s', (text, passes) => {
   expect(checkNumberText(text)).toBe(passes ? undefined : 'common.number_required')

@@ -1,4 +1,4 @@
-import { addMonths, formatDateText } from '@/core/dates'
+import { addMonths, formatDateText, parseDateTimeValue } from '@/core/dates'
 import { today } from '@/core/dates/today'
 import { HomeCard } from '../cards/home-card'
 import { permittedRows } from '../cards/home-items'
@@ -26,15 +26,16 @@ interface RankingOptions {
   items?: readonly number[]
 }
 
-interface DateRange {
-  begin: Date
-  end: Date
+/** Two days as texts: a midnight would be another day as soon as the user is in another time zone. */
+interface DayRange {
+  begin: string
+  end: string
 }
 
 /** Compares people over some time. */
 export class Ranking extends HomeCard {
-  private chosen: DateRange | undefined
-  private loaded: DateRange | undefined
+  private chosen: DayRange | undefined
+  private loaded: DayRange | undefined
   measures: readonly Measure[] = []
   people: readonly RankedPerson[] = []
 
@@ -44,7 +45,11 @@ export class Ranking extends HomeCard {
 
   /** The last month until the user chooses. */
   get range() {
-    return this.chosen ?? { begin: addMonths(today.value, -1), end: today.value }
+    const { begin, end } = this.chosen ?? {}
+    return {
+      begin: parseDateTimeValue(begin) ?? addMonths(today.value, -1),
+      end: parseDateTimeValue(end) ?? today.value,
+    }
   }
 
   protected async load() {
@@ -52,11 +57,11 @@ export class Ranking extends HomeCard {
     if (this.loaded !== this.chosen) this.isFilled = false
     this.loaded = this.chosen
     const { chartId, sortType, items } = this.options
-    const { begin, end } = this.range
+    const { begin, end } = toDays(this.range)
     const data = {
       id: chartId,
-      begin_date: formatDateText(begin),
-      end_date: formatDateText(end),
+      begin_date: begin,
+      end_date: end,
       ...(items && { items }),
     }
     const rows = await this.session.loadDataList('workspace/get-chart-item', { data })
@@ -75,15 +80,20 @@ export class Ranking extends HomeCard {
 
   /** Also comes when the user leaves the dates as they were: then the figures stay while they load anew. */
   async changeRange(begin: Date, end: Date) {
-    const { range } = this
-    if (begin.getTime() !== range.begin.getTime() || end.getTime() !== range.end.getTime()) {
-      this.chosen = { begin, end }
+    const [before, chosen] = [toDays(this.range), toDays({ begin, end })]
+    if (chosen.begin !== before.begin || chosen.end !== before.end) {
+      this.chosen = chosen
       // The figures of other dates would be read as those of the new ones.
       this.isFilled = false
     }
     await this.reload()
   }
 }
+
+const toDays = ({ begin, end }: { begin: Date; end: Date }): DayRange => ({
+  begin: formatDateText(begin),
+  end: formatDateText(end),
+})
 
 /** Each chart has the people as its points, named by their codes and names. */
 function rankPeople(charts: readonly ChartDefinition[], decisive: number): RankedPerson[] {

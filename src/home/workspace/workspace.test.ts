@@ -141,8 +141,8 @@ it('warnings come two by two, each once', async () => {
   server.requests.splice(0)
   // The next turn may come before the answer.
   await Promise.all([1, 2, 3, 4].map(() => warnings.loadMore()))
-  expect(warnings.items.map(({ id }) => id)).toEqual([1, 2, 3, 4, 6])
-  expect(asked()).toHaveLength(2)
+  expect(warnings.items.map(({ id }) => id)).toEqual([1, 2, 3, 4, 6, 7])
+  expect(asked()).toHaveLength(3)
   // Rows that move on to the next page meanwhile come again.
   const result = [{ id: 1 }, { id: 2 }]
   const path = 'workspace/get-warning-items'

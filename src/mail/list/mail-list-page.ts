@@ -50,7 +50,7 @@ class AccountMenu extends OptionMenu {
 
 /** The mails of a box. */
 export class MailListPage extends Page {
-  readonly rows = new MailRows(() => this.buildMailListQuery(), this.signal)
+  readonly rows = new MailRows((askedAt) => this.buildMailListQuery(askedAt), this.signal)
   readonly boxes: MailBoxes
   readonly dates = new DateRangeFilter(moduleIds.mail)
   readonly kinds: OptionFilter = new OptionFilter(
@@ -157,9 +157,9 @@ export class MailListPage extends Page {
     if (answer === 'no') await drafts.end(mail.draft)
   }
 
-  private buildMailListQuery() {
+  private buildMailListQuery(askedAt: Date) {
     const { unreadOnly, kinds, boxes, owner } = this
-    const { range } = this.dates
+    const range = this.dates.rangeAt(askedAt)
     const kind = kinds.value
     const [create_time_begin, create_time_end] = range.map((day) => day || null)
     return {

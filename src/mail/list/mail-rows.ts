@@ -40,7 +40,7 @@ export class MailRows extends Model {
 
   /** `query` answers nothing as long as nothing is asked. `signal`: ends with the page that shows them. */
   constructor(
-    private readonly query: () => ListQuery | undefined,
+    private readonly query: (askedAt: Date) => ListQuery | undefined,
     signal: AbortSignal,
   ) {
     super()
@@ -65,7 +65,7 @@ export class MailRows extends Model {
   }
 
   private async loadMailPage(page: PageRequest<MailRecord>) {
-    const query = this.query()
+    const query = this.query(page.askedAt)
     if (!query) return []
     // Pinned ones lie on top, however old they are, and don't tell how far down the list has got.
     const others = page.rows.filter((mail) => !this.cameOnTop.has(mail))
@@ -80,7 +80,7 @@ export class MailRows extends Model {
   }
 
   private findLeft(mails: readonly MailRecord[]) {
-    const { un_read, un_reply } = this.query()?.data ?? {}
+    const { un_read, un_reply } = this.query(this.list.askedAt)?.data ?? {}
     return mails.filter(
       (mail) =>
         (un_read && mail.read) ||

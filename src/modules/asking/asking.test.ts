@@ -167,7 +167,8 @@ test('an inquiry task and a sample notice follow the customer that is chosen for
 test('whoever asks for accessories alone gives up an inquiry all the same', async () => {
   await startSignedInSession(await login('demo123', 'luoying'))
   const inquiries = server.store.recordsOf(inquiryData)
-  const draft = { ...inquiries.all.at(-1), approvestatus: '0', execstatus: '0' }
+  const own = { opcode: 'luoying', approvestatus: '0', execstatus: '0' }
+  const draft = { ...inquiries.all.at(-1), ...own }
   inquiries.put(draft)
   const page = new BillListPage(inquiry)
   await page.start()

@@ -14,17 +14,20 @@ export const sumUp = (records: readonly JsonMap[], amountOf: (record: JsonMap) =
 export const sumOfPart = (bill: Bill, part: string, field: string) =>
   sumUp(recordsOfPart(bill, part), (record) => Number(record[field]) || 0)
 
-/** A new row begins with what its bill still lacks of an amount. `sumOf`: what it has already. */
+type SumOf = (bill: Bill) => number | Promise<number>
+
+/** What a bill still lacks of an amount. `sumOf`: what it has already. */
+export async function findOpenAmount(bill: Bill, total: string, sumOf: SumOf) {
+  const expected = Number(bill.head?.data[total]) || 0
+  return addDecimals(expected, -(await sumOf(bill)))
+}
+
+/** A new row begins with what its bill still lacks of an amount. */
 export const proposeOpenAmount =
-  (
-    field: string,
-    total: string,
-    sumOf: (bill: Bill) => number | Promise<number>,
-  ): NonNullable<EditRules['prepare']> =>
+  (field: string, total: string, sumOf: SumOf): NonNullable<EditRules['prepare']> =>
   async (row, { bill }) => {
     if (!row.isNew) return
-    const expected = Number(bill.head?.data[total]) || 0
-    const missing = addDecimals(expected, -(await sumOf(bill)))
+    const missing = await findOpenAmount(bill, total, sumOf)
     const amount = row.findFormField(field)
     if (amount && isOpen(amount, row) && missing > 0) amount.setFieldValue(missing)
   }

@@ -230,8 +230,8 @@ export const shippingPartyRules: EditRules = {
     if (!customer) return
     offerFinalCustomers(row, customer)
     const finalAddress = row.findFormField('finalcustaddr')
-    // A copy has one already.
-    if (bill.id <= 0 && !finalAddress?.value) {
+    // That of a copy may be empty on purpose.
+    if (bill.id <= 0 && !row.isCopy && !finalAddress?.value) {
       finalAddress?.setFieldValue(addressOf(customer.applicant))
     }
   },

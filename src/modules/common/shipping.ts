@@ -5,6 +5,7 @@ import type { Bill } from '@/bills/model/bill'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldSources } from '@/bills/model/field-rule'
 import { findGoods } from './goods'
+import { importedNumbers } from './joined-numbers'
 import { costParts } from './parts'
 import {
   currentTime,
@@ -27,7 +28,12 @@ export function shippingHead({ date, rates, ...choice }: ShippingHead) {
   return {
     fields: { ...operatorFields, ...customer.fields },
     presets: { ...draftFields, [date]: { valueIfEmpty: currentTime } },
-    rules: { ...customer.rules, moneykind: { rates } },
+    rules: {
+      ...customer.rules,
+      moneykind: { rates },
+      contractno: importedNumbers,
+      custcontractno: importedNumbers,
+    },
   } satisfies EditRules
 }
 

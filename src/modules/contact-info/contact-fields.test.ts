@@ -11,7 +11,7 @@ test.each([
   ['isfinished', undefined, 0],
   ['reminded', 'true', '1'],
   ['reminded', undefined, null],
-  ['linkemail', 'a@x.de;b@x.de;', 'a@x.de;b@x.de'],
+  ['linkemail', 'a@x.de; b@x.de;', 'a@x.de;b@x.de'],
 ])('%s of a contact that holds %j is saved as %j', (field_name, value, saved) => {
   const row = new RecordRowModel(1, 1)
   const definitions = parseFieldDefinitions([{ field_name, sys_type: 'nvarchar' }])

@@ -4,6 +4,7 @@ import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { plainChangeLine } from '@/bills/edit/save/change-log'
+import { buildBlockSavePayload } from '@/bills/edit/save/save-body'
 import { toFilledField } from '@/bills/edit/save/saved-value'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { FormField } from '@/forms/record/form-field'
@@ -14,6 +15,8 @@ import { normalizeContactFields } from '../contact-info/contact-fields'
 export function buildContactPayload(block: BillBlock): JsonMap {
   const { name, table, keyField, kind, childBlocks } = block
   const { masterKey = '' } = kind
+  // Companies can add tables beside them, and contacts themselves have none.
+  const comments = childBlocks.find((child) => child.kind.type === 'comments')
   const removed = [...table.removedRows.values()].map(({ recordId: id, data }) => ({
     edit_mode: editModes.removed,
     id,
@@ -21,11 +24,9 @@ export function buildContactPayload(block: BillBlock): JsonMap {
     log_info: `${translateKey('customer.app_deletion')}:`,
   }))
   const kept = [...table.rows.values()].flatMap((row) => {
-    const comment = childBlocks.flatMap((child) =>
-      Object.values(child.kind.buildPayload?.(child, row) ?? {}).flat(),
-    )
+    const comment = comments ? Object.values(buildBlockSavePayload(comments, row)).flat() : []
     if (!row.isModified && !comment.length) return []
-    return [{ ...contactEntry(block, row), ...(childBlocks.length && { comment }) }]
+    return [{ ...contactEntry(block, row), ...(comments && { comment }) }]
   })
   return { [name]: { data: [...removed, ...kept] } }
 }

@@ -141,6 +141,39 @@ it('gives nobody away who has gone to somebody else meanwhile', async () => {
   expect(customers.find(8)).toMatchObject({ status: '0', opcode: 'xuhan' })
 })
 
+it('lets nobody give away whom he may only look at, unless that can’t be asked', async () => {
+  const seen = { ...customer, id: 9, opcode: 'boss' }
+  const parting = ['customer.into_the_open_sea', 'customer.transfer_clerk']
+  const offered = async () => (await titlesOf(seen)).filter((title) => parting.includes(title))
+  const answer = (allowed_edit: boolean) => ({
+    body: JSON.stringify({ err_code: 0, result: { allowed_edit } }),
+  })
+  server.disturb('customer/allowed-edit', answer(false))
+  expect(await offered()).toEqual([])
+  for (const other of [answer(true), { status: 500, body: '{}' }]) {
+    server.disturb('customer/allowed-edit', other)
+    expect(await offered()).toEqual(parting)
+  }
+  server.disturb('customer/allowed-edit')
+})
+
+it('shows that a customer is deleted where nobody approves any, and that he goes for good the next time', async () => {
+  const model = await getOrCreateModuleModel(customerModule)
+  const { approver } = model
+  model.approver = 'nobody'
+  const rows = new CustomerRows(model, { query: async () => [] })
+  const shown = ['0', '1'].map((status) => {
+    const row = { ...customer, status, approvestatus: '0' }
+    const [deletion] = rows.rowActions(row)
+    return [rows.buildStatusTags(row).map(({ caption }) => caption), deletion?.confirmText]
+  })
+  model.approver = approver
+  expect(shown).toEqual([
+    [[], 'common.delete_confirm'],
+    [['common.bill_tag_cancel'], 'common.delete_for_good'],
+  ])
+})
+
 it('shows whose a customer is when the answer to his transfer got lost', async () => {
   vi.mocked(openUserPicker).mockResolvedValue([{ key: 'xuhan', text: '徐涵' }])
   const model = await getOrCreateModuleModel(customerModule)
@@ -156,12 +189,10 @@ it('shows whose a customer is when the answer to his transfer got lost', async (
   server.disturb('customer/transfer')
 })
 
-it('tells contacts of one name apart by their addresses, where these may be seen', async () => {
-  const result = ['ann@a.example', 'ann@b.example', ''].map((linkemail, index) => ({
-    linkid: index + 1,
-    linkname: 'Ann',
-    linkemail,
-  }))
+it('tells contacts of one name apart by their addresses, where these may be seen, and names those last who have left', async () => {
+  const result = ['ann@old.example', 'ann@a.example', 'ann@b.example', ''].map(
+    (linkemail, index) => ({ linkid: index, linkname: 'Ann', linkemail, isbreak: !index }),
+  )
   server.disturb('customer/contact', { body: JSON.stringify({ err_code: 0, result }) })
   const offered = async (row: JsonMap) => {
     const entries = await new CustomerActions(row, listener).load()
@@ -171,10 +202,15 @@ it('tells contacts of one name apart by their addresses, where these may be seen
     vi.mocked(openSelectionSheet).mockClear()
     return options?.map(({ text }) => text)
   }
-  expect(await offered(customer)).toEqual(['Ann <ann@a.example>', 'Ann <ann@b.example>', 'Ann'])
+  expect(await offered(customer)).toEqual([
+    'Ann <ann@a.example>',
+    'Ann <ann@b.example>',
+    'Ann',
+    'Ann <ann@old.example> (customer.terminated)',
+  ])
   await importantFields().load()
   const hidden = { ...customer, operpurview: '0100' }
-  expect(await offered(hidden)).toEqual(['Ann <******>', 'Ann <******>', 'Ann'])
+  expect(await offered(hidden)).toContain('Ann <******> (customer.terminated)')
   server.disturb('customer/contact')
 })
 

@@ -21,7 +21,10 @@ export const customerHead: EditRules = {
     summary: { definition: { editorType: 'etMemo' } },
     opcode: usersOfModule(moduleIds.customer),
   },
-  presets: { opcode: { valueIfEmpty: () => currentSession().userName } },
+  presets: {
+    opcode: { valueIfEmpty: () => currentSession().userName },
+    opname: { valueIfEmpty: () => currentSession().personal_name },
+  },
   rules: {
     ...operatorChoice,
     country: {
@@ -47,10 +50,16 @@ export const customerHead: EditRules = {
   },
 }
 
+/** Colleagues are kept by their codes, and the form doesn't say so. */
+const USERS = 'DictUser'
+
+export const namesOfUsers = (codes: string) =>
+  dictionaryCache().getCachedDictionary(USERS)?.captionsOf(codes) ?? codes
+
 export const contactRows: EditRules = {
   fields: {
     opnames: {
-      definition: { dict_name: 'DictUser', editorType: 'etDictMulti' },
+      definition: { dict_name: USERS, editorType: 'etDictMulti' },
       readOnly: false,
     },
     borndate: { definition: { editorType: 'etDate' } },

@@ -111,8 +111,8 @@ export class CustomerListPage extends BillListPage {
     }
   }
 
-  protected override buildListQuery(): JsonMap {
-    const { op_codes, box_id, date_range, date_field, sort } = super.buildListQuery()
+  protected override buildListQuery(askedAt: Date): JsonMap {
+    const { op_codes, box_id, date_range, date_field, sort } = super.buildListQuery(askedAt)
     return {
       op_code: Array.isArray(op_codes) ? op_codes.join(',') : '',
       list_type: listKinds[this.kind].code,

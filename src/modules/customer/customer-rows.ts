@@ -3,7 +3,7 @@ import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { settleCurrentState } from '@/bills/actions/current-state'
 import { BillRows } from '@/bills/list/bill-rows'
-import type { BillTag } from '@/bills/model/standing'
+import { buildStatusTags, type BillTag } from '@/bills/model/standing'
 import { parseListBox } from '@/bills/model/list-boxes'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { CustomerActions, IN_PUBLIC_POOL, type CustomerPlace } from './customer-actions'
@@ -27,7 +27,12 @@ export class CustomerRows extends BillRows {
 
   override buildStatusTags(row: JsonMap): BillTag[] {
     // Customers are only approved; nothing is carried out with them.
-    const tags = super.buildStatusTags({ ...row, execstatus: '' })
+    const customer = { ...row, execstatus: '' }
+    // One who is deleted can be found also where nobody approves any, and the next time he goes for good.
+    const isDeleted = textOf(row.status) === '1'
+    const tags = isDeleted
+      ? buildStatusTags(this.model.module, customer)
+      : super.buildStatusTags(customer)
     // The pool's own list need not say it of each.
     const isElsewhere = textOf(row.status) === IN_PUBLIC_POOL && this.place() !== 'pool'
     return isElsewhere ? [...tags, publicTag] : tags

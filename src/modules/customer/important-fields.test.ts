@@ -19,6 +19,8 @@ test('what a list hides of a customer stays hidden on his page, whatever his rec
   expect(shownOf(3)).toBe('0574')
   await rows.openListRow({ id: 3, operpurview: '0100' })
   expect([shownOf(3), shownOf(4)]).toEqual(['******', '0574'])
+  // Nor does his log tell it.
+  expect([3, 4].map((id) => customer.hasSecrets?.({ id }))).toEqual([true, false])
   for (const result of ['null', '{}']) {
     server.disturb('common/cache-data', { body: `{"err_code":0,"result":${result}}` })
     await importantFields().reload()

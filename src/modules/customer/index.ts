@@ -1,7 +1,4 @@
 import { moduleIds } from '@/core/module-ids'
-import { isTrue, textOf, type JsonMap } from '@/core/json'
-import { currentSession } from '@/core/session'
-import { hasUserRight } from '@/bills/rights'
 import { defineModule } from '@/bills/definition'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { billModuleEntry } from '@/bills/registry/catalogue'
@@ -11,20 +8,12 @@ import { buildContactPayload } from './contact-payload'
 import { contactActions, contactTags } from './contact-rows'
 import { checkCustomerBeforeSave } from './customer-check'
 import { CustomerEditPage } from './customer-edit-page'
-import { contactRows, customerHead } from './customer-head'
+import { contactRows, customerHead, namesOfUsers } from './customer-head'
 import { CustomerListPage } from './customer-list-page'
 import { CustomerRows, loadCustomerTypeBoxes } from './customer-rows'
 import { defaultProperties } from './default-properties'
+import { mayEditCustomer } from './edit-right'
 import { importantFields } from './important-fields'
-
-/** Also those may whom the server knows to work with the customer. */
-async function mayEditCustomer({ id, opcode, status }: JsonMap) {
-  if (textOf(status) === '1') return false
-  if (hasUserRight(10002, textOf(opcode))) return true
-  const data = { bill_id: Number(id) }
-  const answer = await currentSession().loadData('customer/allowed-edit', { data })
-  return isTrue(answer?.allowed_edit)
-}
 
 const ofCustomer: BlockKind['query'] = ({ bill }) => ({ bill_id: bill.id })
 
@@ -41,6 +30,7 @@ export default defineModule({
   mayEdit: mayEditCustomer,
   prepare: (session) => importantFields(session).load(),
   isSecret: (fieldName, customer) => importantFields().isSecret('customer', fieldName, customer),
+  hasSecrets: (customer) => importantFields().limitsOf(customer).hidden,
   loadBoxes: loadCustomerTypeBoxes,
   formulaKey: '{frmCustEdit.FTTblMain}',
   formulaKind: 101,
@@ -63,6 +53,7 @@ export default defineModule({
       // Whoever takes the place of one who has left is to be used.
       copiedWith: { isbreak: undefined },
       tagsOf: contactTags,
+      rewrite: (text, fieldName) => (fieldName === 'opnames' ? namesOfUsers(text) : text),
       isSecret: (fieldName, { head, session }) =>
         importantFields(session).isSecret('contact', fieldName, head?.data),
     },

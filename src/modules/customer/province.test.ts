@@ -3,6 +3,7 @@ import { deleteLocalDatabaseFile } from '@/core/database'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import { dictionaryCache } from '@/dict/dictionary-cache'
+import { DictionaryPicker } from '@/dict/picker/dictionary-picker'
 import { editBill, fieldOf, type } from '../../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import customer from './index'
@@ -55,4 +56,20 @@ it('keeps its key in a customer whose data were imported before that dictionary 
   await page.save()
   const sent = server.requests.findLast(({ path }) => path === 'customer/save')
   expect(sent?.body).toMatchObject({ data: { fields: { province: '1' } } })
+})
+
+it('is at once among those to choose from, also where the app holds them itself', async () => {
+  const customers = server.store.dictionaries.find(({ name }) => name === 'DictCustFast')
+  if (!customers) throw new Error('no dictionary of customers')
+  customers.searched = []
+  const dictionary = await dictionaryCache().loadDictionary('DictCustFast')
+  if (!dictionary) throw new Error('no customers')
+  const picker = new DictionaryPicker({ dictionary })
+  await picker.start()
+
+  const page = await editBill(customer, 7)
+  type(page.head, { custname: 'Renamed Ltd' })
+  await page.save()
+  await picker.start()
+  expect(picker.items.map(({ value }) => value)).toContain('Renamed Ltd')
 })

@@ -185,6 +185,39 @@ test('what is still to be paid is proposed once it is known what other currencie
   page.close()
 })
 
+test('what is still to be paid goes by the rate of the request', async () => {
+  const payments = server.store.recordsOf(paymentsOfServer)
+  const record = payments.all.findLast((row) => row.approvestatus === '2' && row.execstatus === '1')
+  if (!record) throw new Error('no payment')
+  payments.put({ ...record, reqmoney: 1000, moneykind: '2', rmbrate: 7 })
+  payments.putRows('paid_detail', record, [
+    { id: 9, paymentreqid: record.id, recguid: 'yuan', paymoney: 3500, moneykind: '1' },
+  ])
+  const only = { title: '', parts: ['paid_detail'] }
+  const args = new BillEditRouteArgs(Number(record.id), undefined, { only })
+  const page = new BillEditPage(payment, args, vi.fn())
+  await page.start()
+  const [part] = page.blocks
+  const row = part?.addRecord()
+  if (!part || !row) throw new Error('no row')
+  await page.edited.prepareRow(part, row)
+  expect(row.data.paymoney).toBe(500)
+
+  // It stays what it is worth, until somebody writes another amount.
+  for (const [currency, amount] of [
+    ['1', 3500],
+    ['2', 500],
+  ] as const) {
+    await pick(row, 'moneykind', currency)
+    await row.settle()
+    expect(row.data.paymoney).toBe(amount)
+  }
+  row.findFormField('paymoney')?.enterText('70')
+  await pick(row, 'moneykind', '1')
+  await row.settle()
+  expect(row.data.paymoney).toBe(70)
+})
+
 test('a payment names its bank and the account there, also if they come late', async () => {
   await startSignedInSession(await login('demo123', 'boss'))
   const payments = server.store.recordsOf(paymentsOfServer)

@@ -8,6 +8,7 @@ import type { Bill } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules } from '@/bills/model/edit-rules'
+import type { RuleContext } from '@/bills/model/field-rule'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { loadCurrencyRates, lookupExchangeRate } from '@/formulas/exchange-rates'
@@ -20,7 +21,7 @@ import {
   loadEntries,
   prepareEntries,
 } from '../common/dictionary-entries'
-import { proposeOpenAmount, recordsOfPart, sumUp } from '../common/open-amount'
+import { findOpenAmount, proposeOpenAmount, recordsOfPart, sumUp } from '../common/open-amount'
 import { currentDay, operatorFields } from '../common/trade-rules'
 import { changeOfFiles, changeOfParts, linesPart } from './parts'
 
@@ -38,20 +39,28 @@ function bankNameOf({ data: { paybankid } }: RecordRowModel) {
 /** The currency that all rates of payments lead to. */
 const OWN_CURRENCY = '1'
 
+/** Whether a payment is in another currency than the request. */
+function isInOther({ moneykind }: JsonMap, { head }: Bill) {
+  const requested = textOf(head?.data.moneykind)
+  return !!requested && !['', requested].includes(textOf(moneykind))
+}
+
 /** All that was paid, in the currency of the request. */
 async function sumPaid(bill: Bill) {
   const payments = recordsOfPart(bill, 'paid_detail')
-  const requested = textOf(bill.head?.data.moneykind)
-  const isOther = ({ moneykind }: JsonMap) =>
-    !!requested && !['', requested].includes(textOf(moneykind))
-  if (payments.some(isOther)) await loadCurrencyRates().catch(showRefusal)
+  if (payments.some((payment) => isInOther(payment, bill))) {
+    await loadCurrencyRates().catch(showRefusal)
+  }
   return sumUp(payments, (payment) => {
     const amount = Number(payment.paymoney) || 0
-    if (!isOther(payment)) return amount
+    if (!isInOther(payment, bill)) return amount
     const rate = Number(payment.rmbratio) || rateOf(textOf(payment.moneykind))
-    return roundToPrecision((amount * rate) / rateOf(requested), 2)
+    return roundToPrecision((amount * rate) / rateOfRequest(bill), 2)
   })
 }
+
+const rateOfRequest = ({ head }: Bill) =>
+  Number(head?.data.rmbrate) || rateOf(textOf(head?.data.moneykind))
 
 /** Where the company has none, the numbers themselves are compared. */
 function rateOf(currency: string) {
@@ -61,6 +70,21 @@ function rateOf(currency: string) {
     debugLog('rateOf: ', error)
     return 1
   }
+}
+
+/** What is proposed follows the currency that is chosen for a new line; what somebody has written there stays. */
+async function proposeRestAnew({ row, bill, signal }: RuleContext) {
+  const amount = row.findFormField('paymoney')
+  const isProposed = () => row.isNew && !row.isCopy && !amount?.assigned
+  if (!amount || !isProposed()) return
+  // It is no part of what was paid.
+  amount.setFieldValue(undefined)
+  const rest = await findOpenAmount(bill, 'reqmoney', sumPaid)
+  if (signal.aborted || !isProposed() || rest <= 0) return
+  const rate = isInOther(row.data, bill)
+    ? rateOfRequest(bill) / rateOf(textOf(row.data.moneykind))
+    : 1
+  amount.setFieldValue(roundToPrecision(rest * rate, 2))
 }
 
 /** A new line begins with what is still to be paid, in the currency of the request. */
@@ -89,9 +113,11 @@ const paidPart: BlockKind = {
       paybankid: accountOfBank('payaccount'),
       moneykind: {
         rates: { rmbratio: OWN_CURRENCY },
-        // The rate of the former currency goes with it.
-        run({ field }, { fill }) {
+        async run({ field }, context) {
+          const { fill } = context
+          // The rate of the former currency goes with it.
           if (!textOf(field.value)) fill({ rmbratio: 1 })
+          if (field.isChangedByUser) await proposeRestAnew(context)
         },
       },
     },

@@ -11,7 +11,7 @@ import { defineModule } from '@/bills/definition'
 import { withoutImports } from '@/bills/model/edit-rules'
 import { hasUserRight } from '@/bills/rights'
 import { billModuleEntry } from '@/bills/registry/catalogue'
-import { passContractNoOn, rememberContractNo } from './contract-no'
+import { leaveContractNo, passContractNoOn, rememberContractNo } from './contract-no'
 import { followOns } from './follow-ons'
 import { contactImport, importQuotedContact } from './quoted-contact'
 import { changeExecutor } from './executor'
@@ -70,6 +70,7 @@ export default defineModule({
     ],
     rules: {
       ...customer.rules,
+      custid: { ...customer.rules.custid, run: leaveContractNo },
       moneykindid: { rates: { exchangerate: '1', usdrate: '2' } },
       custcontractno: { run: passContractNoOn },
     },

@@ -5,6 +5,7 @@ import { kindOf } from '@/bills/model/record-kinds'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldRule } from '@/bills/model/field-rule'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { findGoods } from '../common/goods'
 import { offersOfTasks } from '../common/new-bill'
 import { goodsPart } from '../common/parts'
@@ -32,7 +33,9 @@ const passTaskTypeOn: FieldRule = {
 
 /** The server compares what is to be done with stored goods and what was: it hears of both whenever they are saved. */
 const tellTaskType: EditRules['follow'] = (goods, { bill }) => {
-  const type = bill.head?.findFormField('tasktype')?.loadedValue
+  const typeIn = (row?: RecordRowModel) => row?.findFormField('tasktype')?.loadedValue
+  // Goods can have a type of their own.
+  const type = typeIn(goods) ?? typeIn(bill.head)
   if (goods.isNew || type === undefined) return
   for (const name of ['oldtasktype', 'tasktype']) {
     const field = goods.findFormField(name)

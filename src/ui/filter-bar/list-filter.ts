@@ -16,8 +16,8 @@ export interface ListFilter {
   readonly enabled?: boolean
   /** Takes up what the user has made his default. */
   restore(): Promise<void>
-  /** What the list's query sends. */
-  toQuery(): JsonMap
+  /** What the list's query sends; `askedAt`: when its first page was asked for. */
+  toQuery(askedAt: Date): JsonMap
   /** `done` is called once the user has chosen, `close` where his choice changes nothing. */
   panel(done: () => void, close: () => void): VNode
 }
@@ -54,7 +54,7 @@ export class OptionFilter extends Model implements ListFilter {
     return this.menu.restoreDefault()
   }
 
-  toQuery(): JsonMap {
+  toQuery(_askedAt: Date): JsonMap {
     return this.options.toQuery?.(this.value) ?? {}
   }
 
@@ -87,13 +87,13 @@ export class DateRangeFilter extends OptionFilter {
     return (this.value ? super.title : '') || translateKey('common.show_all')
   }
 
-  /** The first day, and the one after the last. */
-  get range() {
-    return computeRelativeDateRange(textOf(this.value))
+  /** The first day, and the one after the last. Over midnight "this month" may become another one. */
+  rangeAt(askedAt: Date) {
+    return computeRelativeDateRange(textOf(this.value), askedAt)
   }
 
-  override toQuery() {
-    return { date_range: this.range }
+  override toQuery(askedAt: Date) {
+    return { date_range: this.rangeAt(askedAt) }
   }
 
   override panel(done: () => void, close: () => void) {

@@ -42,6 +42,8 @@ test('pages follow each other until one is not full', async () => {
     [1, 50],
     [2, 50],
   ])
+  // "This month" means the same to both, also if one comes after midnight.
+  expect(asked[1]?.askedAt).toBe(asked[0]?.askedAt)
   expect(list.allLoaded).toBe(true)
   expect(list.rows).toHaveLength(50)
   await list.loadMore()

@@ -11,6 +11,8 @@ import type { SwipeAction } from './swipe-row'
 export interface PageRequest<Row> {
   index: number
   size: number
+  /** When the list started over: all its pages answer the question of that day. */
+  askedAt: Date
   /** What is there already, for servers that ask for the last one; none when the list starts over. */
   rows: readonly Row[]
   /** Aborted when nobody waits for this page any more. */
@@ -64,6 +66,8 @@ export class PagedRows<Row> extends Model {
   failed: 'more' | 'refresh' | undefined
   /** Of all rows on the server; 0 as long as it has not told. */
   pageCounts: PageCounts = noCounts
+  /** When the rows that are there were asked for. */
+  askedAt = new Date()
   /** How many rows of the server's list need not be asked for again. */
   private covered = 0
   /** The rows that have left the server's list, as far as that has been taken into account. */
@@ -211,9 +215,11 @@ export class PagedRows<Row> extends Model {
     const startsOver = kind === 'refresh' || !this.covered
     const pageNumber = startsOver ? 0 : Math.floor(this.covered / this.pageSize)
     const pageCounts = { ...(startsOver ? noCounts : this.pageCounts) }
+    const askedAt = startsOver ? new Date() : this.askedAt
     const request = {
       index: pageNumber + (this.options.firstPage ?? 1),
       size: this.pageSize,
+      askedAt,
       rows: startsOver ? [] : this.rows,
       signal,
       pageCounts,
@@ -247,6 +253,7 @@ export class PagedRows<Row> extends Model {
       const isRepeated = this.repeats > 1 || (this.repeats > 0 && before >= pageCounts.row_count)
       this.allLoaded = isRepeated || page.length < this.pageSize
       this.pageCounts = pageCounts
+      this.askedAt = askedAt
       this.covered = (pageNumber + 1) * this.pageSize
     } catch (error) {
       debugLog(error)

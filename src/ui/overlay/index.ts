@@ -1,6 +1,8 @@
 import { Model } from '@/core/model'
 import { RequestError } from '@/core/requests'
 import { reasonOf } from '@/core/text'
+import { translateKey } from '@/core/translations'
+import { StorageFullError } from '@/platform/files'
 
 /** What the overlay was last asked to show. `custom` and `system` let a caller close only what it opened. */
 type DialogType =
@@ -168,7 +170,8 @@ export function showErrorToast(text: MaybeText) {
 
 /** `title` stands above the reason. */
 export function showFailure(error: unknown, title = '') {
-  const message = reasonOf(error)
+  const isFull = error instanceof StorageFullError
+  const message = isFull ? translateKey('common.storage_full') : reasonOf(error)
   // Nobody waits any more for what ended with the sign-out, which has no message.
   if (message) showErrorToast(title ? `${title}\n${message}` : message)
 }
