@@ -19,6 +19,7 @@ interface CallOptions {
   host: string
   id: string
   key: string
+  openWithDefault?: boolean
   path: string
   port: number
   prefixedKey: string
@@ -132,7 +133,12 @@ export class Phone {
       minimizeApp: this.handOver('App.minimizeApp'),
     },
     AppShortcuts: { set: this.handOver('AppShortcuts.set'), clear() {} },
-    Browser: { open: this.handOver('Browser.open') },
+    Browser: {
+      open: this.handOver('Browser.open'),
+      close() {
+        throw new Error('No active window to close!')
+      },
+    },
     Device: {
       getInfo: () =>
         this.system === 'ios'
@@ -148,12 +154,20 @@ export class Phone {
               sdkLevel: 34,
               deviceId: 'android-device',
             },
+      checkPermissions: () => ({ photos: 'prompt', camera: 'denied' }),
       setNavigationBarIcons() {},
       clearPictures() {},
       keepPhoto: this.handOver('Device.keepPhoto'),
       isUpgrade: () => ({ value: this.trustsPackages }),
     },
-    FileOpener: { open: this.handOver('FileOpener.open') },
+    FileOpener: {
+      open: (options) => {
+        const hasApp = this.system === 'android' || options.openWithDefault === false
+        if (!hasApp)
+          throw Object.assign(new Error('Failed to open the file preview'), { code: '8' })
+        return this.handOver('FileOpener.open')(options)
+      },
+    },
     Filesystem: {
       readFile: async (place) => ({ data: await readFile(this.pathOf(place), 'base64') }),
       writeFile: async (place) => {
@@ -233,7 +247,8 @@ export class Phone {
 const ports: Record<PhoneSystem, string> = {
   ios: `window.webkit = { messageHandlers: { bridge: { postMessage: (call) =>
     callPhone(JSON.stringify(call)).then((answer) => answer && Capacitor.fromNative(answer)) } } }`,
-  android: `window.androidBridge = { postMessage: (call) =>
+  android: `navigator.clipboard.writeText = async () => { throw new Error('Write permission denied') }
+    window.androidBridge = { postMessage: (call) =>
     callPhone(call).then((answer) => answer && androidBridge.onmessage({ data: JSON.stringify(answer) })) }`,
 }
 
@@ -246,6 +261,8 @@ function pluginHeaders(system: PhoneSystem) {
       'node_modules/@*/*/android/src/main/**/*.{java,kt}',
     ],
   }[system]
+  // All plugins inherit it there.
+  const inherited = system === 'android' ? [{ name: 'checkPermissions', rtype: 'promise' }] : []
   const [name, method] = {
     ios: [/jsName = "(\w+)"/, /(?:CAPPluginMethod\(name: "|#selector\()(\w+)/g],
     android: [
@@ -260,7 +277,7 @@ function pluginHeaders(system: PhoneSystem) {
     const methods = [...source.matchAll(method)].map(([, name]) => ({ name, rtype: 'promise' }))
     return {
       name: plugin,
-      methods: [{ name: 'addListener' }, { name: 'removeListener' }, ...methods],
+      methods: [{ name: 'addListener' }, { name: 'removeListener' }, ...inherited, ...methods],
     }
   })
 }

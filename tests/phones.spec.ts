@@ -28,15 +28,24 @@ async function startFirst(page: Page, address: string) {
   await button(page, '同意并开始使用').tap()
   await page.getByRole('button', { name: '操作简便' }).tap()
   await button(page, '开始使用').tap()
-  await signIn(page)
 }
 
 for (const system of ['ios', 'android'] as const) {
   test.describe(`on ${system}`, () => {
     test.use({ system })
 
-    test('a user signs in, leaves a page and comes back', async ({ page, phone, address, erp }) => {
+    test('a user copies the id, signs in, leaves a page and comes back', async ({
+      page,
+      phone,
+      address,
+      erp,
+    }) => {
       await startFirst(page, address)
+      await button(page, '设备绑定').tap()
+      await page.getByText(`${system}-device`).tap()
+      await expect(page.getByText('已复制')).toBeVisible()
+      await page.goBack()
+      await signIn(page)
       const profile = page.getByRole('tab', { name: '我的' })
       await profile.tap()
       await expect(page.getByText('沈嘉宁 | demo')).toBeVisible()
@@ -65,13 +74,11 @@ for (const system of ['ios', 'android'] as const) {
       address,
     }) => {
       await startFirst(page, address)
-      await phone.store('cache/shared/0/样品.png', Buffer.from('a picture'))
-      await phone.store('cache/shared/1/装箱单.pdf', Buffer.from('a document'))
-      await phone.store('cache/shared/2/安装.exe', Buffer.from('a program'))
-      const paths = ['0/样品.png', '1/装箱单.pdf', '2/安装.exe'].map(
-        (name) => `cache/shared/${name}`,
-      )
-      await phone.tell('SharedContent.received', { paths, missing: 1 })
+      await signIn(page)
+      const names = ['样品.png', '报价 "A"|客户?.pdf', '安装.exe']
+      const files = names.map((name, index) => ({ name, path: `cache/shared/${index}` }))
+      for (const { name, path } of files) await phone.store(path, Buffer.from(name))
+      await phone.tell('SharedContent.received', { files, missing: 1 })
       await expect(page.getByText('有 1 个文件无法读取')).toBeVisible()
       await expect(button(page, '新增产品')).toBeHidden()
       await button(page, '保存到文件库').tap()
@@ -84,7 +91,7 @@ for (const system of ['ios', 'android'] as const) {
       await page.goBack()
 
       const text = 'Please quote 500 mugs <white>\nand 200 plates'
-      await phone.tell('SharedContent.received', { paths: [], text })
+      await phone.tell('SharedContent.received', { files: [], text })
       await expect(button(page, '保存到文件库')).toBeHidden()
       await expect(button(page, '新增产品')).toBeHidden()
       await button(page, '发送新邮件').tap()
@@ -102,18 +109,23 @@ for (const system of ['ios', 'android'] as const) {
       await button(page, 'Sign in, to upload').tap()
       await expect(page.getByText('signed in')).toBeVisible()
       await button(page, 'Add attachments').tap()
+      const shooting = page.waitForEvent('filechooser')
+      await button(page, 'Take photo').tap()
+      await (await shooting).setFiles([])
+      if (system === 'android') await page.getByText('no access to the camera').tap()
+      await button(page, 'Add attachments').tap()
       const choosing = page.waitForEvent('filechooser')
       await button(page, 'Choose file').tap()
       const buffer = Buffer.alloc(1_500_000, 'a')
-      await (await choosing).setFiles([{ name: '装箱单.pdf', mimeType: '', buffer }])
+      await (await choosing).setFiles([{ name: '图纸.dwg', mimeType: '', buffer }])
 
-      const sheet = dialogs(page, { name: '装箱单.pdf' })
-      await button(page, '装箱单.pdf').tap()
-      await sheet.getByRole('button', { name: '装箱单.pdf' }).tap()
+      const sheet = dialogs(page, { name: '图纸.dwg' })
+      await button(page, '图纸.dwg').tap()
+      await sheet.getByRole('button', { name: '图纸.dwg' }).tap()
       const handedOver = () => phone.handedOver.map(([name]) => name)
       await expect.poll(handedOver).toEqual(['FileOpener.open'])
       await expect(sheet).toBeHidden()
-      await button(page, '装箱单.pdf').first().tap()
+      await button(page, '图纸.dwg').first().tap()
       await sheet.getByRole('button', { name: 'Share' }).tap()
       await expect.poll(handedOver).toEqual(['FileOpener.open', 'Share.share'])
       const [[, { filePath }] = ['', Object()]] = phone.handedOver

@@ -24,6 +24,8 @@ export const nativeDevice = registerPlugin<{
   keepPhoto(options: { name: string; data: string }): Promise<void>
   /** On Android only: whether the package at the "file:" address is this app, signed as this one is. */
   isUpgrade(options: { path: string }): Promise<{ value: boolean }>
+  /** On Android only: "granted", or why not. */
+  checkPermissions(): Promise<{ camera: string }>
   /** On Android only. */
   setNavigationBarIcons(options: { light: boolean }): Promise<void>
 }>('Device')

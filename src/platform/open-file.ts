@@ -30,16 +30,24 @@ export async function openFile(folder: Folder, path: string): Promise<FileOpenRe
 
 async function openWithOtherApp(folder: Folder, path: string) {
   const { FileOpener } = await import('@capacitor-community/file-opener')
-  await FileOpener.open({
+  const file = {
     filePath: await files.systemPath(folder, path),
     // Android finds no type for a name with Chinese characters.
     contentType: platformName === 'android' ? (fileTypeOf(path) ?? '*/*') : undefined,
+  }
+  await FileOpener.open(file).catch((error: unknown) => {
+    if (platformName !== 'ios') throw error
+    // An iPhone can't show every file by itself, but an app on it may.
+    return FileOpener.open({ ...file, openWithDefault: false })
   })
 }
 
 /** A stored file with its name and type, as a browser wants it. */
-export async function readNamedFile(folder: Folder, path: string): Promise<File> {
-  const name = path.slice(path.lastIndexOf('/') + 1)
+export async function readNamedFile(
+  folder: Folder,
+  path: string,
+  name = path.slice(path.lastIndexOf('/') + 1),
+): Promise<File> {
   return new File([await files.read(folder, path)], name, { type: fileTypeOf(name) })
 }
 

@@ -1,4 +1,5 @@
-import { isNative } from './runtime'
+import { nativeDevice } from './device'
+import { isNative, platformName } from './runtime'
 
 /** Of the pictures that are chosen at once, a phone takes no more. */
 export const mostPictures = isNative ? 9 : Infinity
@@ -30,4 +31,11 @@ export function pickFiles({
     }
     input.click()
   })
+}
+
+/** Whether `pickFiles` gave no picture because the app may not use the camera: Android then answers as after a cancel. */
+export async function isCameraRefused(): Promise<boolean> {
+  if (platformName !== 'android') return false
+  const { camera } = await nativeDevice.checkPermissions()
+  return camera !== 'granted'
 }

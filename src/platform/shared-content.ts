@@ -3,8 +3,8 @@ import { isNative } from './runtime'
 
 /** What another app has handed over. */
 export interface SharedContent {
-  /** Paths in the storage folder, where the files stay until the next ones come. */
-  paths: string[]
+  /** `path` lies in the storage folder, where the files stay until the next ones come. */
+  files: { path: string; name: string }[]
   text?: string
   /** How many files the phone could not get. */
   missing?: number

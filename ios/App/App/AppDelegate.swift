@@ -59,4 +59,9 @@ class MainViewController: CAPBridgeViewController {
         webView?.backgroundColor = UIColor(named: "LaunchBackground")
         webView?.scrollView.backgroundColor = .clear
     }
+
+    /// The page asks for light or dark icons; the status bar's plugin takes that back each time this view appears anew.
+    override func setStatusBarStyle(_ statusBarStyle: UIStatusBarStyle) {
+        if statusBarStyle != .default { super.setStatusBarStyle(statusBarStyle) }
+    }
 }

@@ -1,4 +1,5 @@
 import Capacitor
+import SafariServices
 
 /// Keeps what other apps hand over until the page asks for it.
 @objc(SharedContentPlugin)
@@ -12,29 +13,31 @@ class SharedContentPlugin: CAPPlugin, CAPBridgedPlugin {
 
     /// The system has put copies of the files into the app's inbox.
     func receive(_ files: [URL]) {
-        // A file can also be shared from its preview, which would hide the page that asks what to do with it.
-        bridge?.viewController?.dismiss(animated: true)
+        // A file can also be shared from its preview, which would hide the page that asks what to do with it. Pages of
+        // the web are left to the plugin that shows them: it opens no other until it has closed the one before.
+        let page = bridge?.viewController
+        if !(page?.presentedViewController is SFSafariViewController) { page?.dismiss(animated: true) }
         DispatchQueue.global().async {
             let offered = files.filter(\.isFileURL)
-            let paths = self.keep(offered)
-            let content: [String: Any] = ["paths": paths, "missing": offered.count - paths.count]
+            let kept = self.keep(offered)
+            let content: [String: Any] = ["files": kept, "missing": offered.count - kept.count]
             self.notifyListeners("received", data: content, retainUntilConsumed: true)
         }
     }
 
-    /// One that can't be moved is left out.
-    private func keep(_ files: [URL]) -> [String] {
+    /// One that can't be moved is left out. Each gets a path of its own: not every name fits into one, and the page may
+    /// look for it when the next ones have come.
+    private func keep(_ files: [URL]) -> [[String: String]] {
         let manager = FileManager.default
         let library = manager.urls(for: .libraryDirectory, in: .userDomainMask)[0]
         let storage = library.appendingPathComponent("NoCloud")
         try? manager.removeItem(at: storage.appendingPathComponent(folder))
-        return files.enumerated().compactMap { index, file in
-            let path = "\(folder)/\(index)/\(file.lastPathComponent)"
-            let target = storage.appendingPathComponent(path)
+        try? manager.createDirectory(at: storage.appendingPathComponent(folder), withIntermediateDirectories: true)
+        return files.compactMap { file in
+            let path = "\(folder)/\(UUID().uuidString)"
             do {
-                try manager.createDirectory(at: target.deletingLastPathComponent(), withIntermediateDirectories: true)
-                try manager.moveItem(at: file, to: target)
-                return path
+                try manager.moveItem(at: file, to: storage.appendingPathComponent(path))
+                return ["path": path, "name": file.lastPathComponent]
             } catch {
                 CAPLog.print("shared content", error)
                 return nil

@@ -1,6 +1,7 @@
 import { debugLog } from '@/core/log'
 import { pause } from '@/core/pause'
 import { translateKey } from '@/core/translations'
+import { closeBrowserView } from '@/platform/links'
 import { readNamedFile } from '@/platform/open-file'
 import { onSharedContent, type SharedContent } from '@/platform/shared-content'
 import { showErrorToast } from '@/ui/overlay'
@@ -15,12 +16,15 @@ export function startSharedContent() {
   onSharedContent((content) => void openSharedContent(content)).catch(debugLog)
 }
 
-async function openSharedContent({ paths, text, missing = 0 }: SharedContent) {
-  debugLog(`Shared:${paths.join(',')}`)
+async function openSharedContent({ files: shared, text, missing = 0 }: SharedContent) {
+  debugLog(`Shared:${shared.map(({ path }) => path).join(',')}`)
+  void closeBrowserView()
   // The phone keeps them only until the next ones come.
-  const reading = paths.map((path) => readNamedFile('storage', path).catch(debugLog))
+  const reading = shared.map(({ path, name }) =>
+    readNamedFile('storage', path, name).catch(debugLog),
+  )
   const files = (await Promise.all(reading)).filter((file) => file !== undefined)
-  const lost = missing + paths.length - files.length
+  const lost = missing + shared.length - files.length
   if (!files.length && !text && !lost) return
   await (lastTurn = lastTurn.then(awaitTurn))
   if (lost) showErrorToast(translateKey('shared.files_missing', lost))

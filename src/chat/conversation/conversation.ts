@@ -7,8 +7,7 @@ import { equalsIgnoringCase, reasonOf } from '@/core/text'
 import { uploadFile } from '@/core/transfers/uploads'
 import { compressImageForUpload } from '@/core/transfers/pictures'
 import { translateKey, withCaption } from '@/core/translations'
-import { pickFiles } from '@/platform/pickers'
-import { pickPictures } from '@/ui/attachments'
+import { pickPictures, takePicture } from '@/ui/attachments'
 import { sendFiles } from '@/ui/attachments/send-files'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import type { RowKey } from '@/ui/lists/row-selection'
@@ -96,7 +95,7 @@ export class Conversation extends Page {
   }
 
   async shootAndSendPicture() {
-    const photos = await pickFiles({ camera: true })
+    const photos = await takePicture()
     return this.sendPictures(await Promise.all(photos.map(compressImageForUpload)))
   }
 

@@ -37,6 +37,14 @@ class Outbox {
     while ([...this.messages.values()].some(isSending)) await pause(50)
   }
 
+  /** Whether something would be lost with the app: nobody else has it yet. */
+  get holdsUnsent() {
+    const isWritten = [...this.texts.values()].some((text) => text.trim())
+    return (
+      isWritten || [...this.messages.values()].some(({ sendStatus }) => sendStatus !== 'Success')
+    )
+  }
+
   get canSend() {
     return this.socket.isOpen
   }

@@ -2,7 +2,7 @@ import { defineAsyncComponent } from 'vue'
 import { reasonOf } from '@/core/text'
 import { toCommonPicture, type ShownPicture } from '@/core/transfers/pictures'
 import { translateKey } from '@/core/translations'
-import { mostPictures, pickFiles } from '@/platform/pickers'
+import { isCameraRefused, mostPictures, pickFiles } from '@/platform/pickers'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { showWarningToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
@@ -28,7 +28,7 @@ export async function chooseFiles({ multiple, imagesOnly, extraSource }: FileSou
   await showOptionSheet(
     translateKey(imagesOnly ? 'common.attachment_image' : 'common.attachment_file'),
     [
-      source(translateKey('common.camera'), () => pickFiles({ camera: true })),
+      source(translateKey('common.camera'), takePicture),
       source(translateKey('common.photo'), () => pickPhotos(multiple)),
       ...(imagesOnly ? [] : [source(translateKey('common.file'), () => pickFiles({ multiple }))]),
       ...(extraSource ? [source(extraSource.title, () => extraSource.choose())] : []),
@@ -36,6 +36,15 @@ export async function chooseFiles({ multiple, imagesOnly, extraSource }: FileSou
   )
   const files = (await chosen) ?? []
   return imagesOnly ? takeVisible(files) : files
+}
+
+/** Lets the user take a picture; none when he doesn't. */
+export async function takePicture() {
+  const pictures = await pickFiles({ camera: true })
+  if (!pictures.length && (await isCameraRefused())) {
+    showWarningToast(translateKey('scan.camera_refused'))
+  }
+  return pictures
 }
 
 export async function pickPictures(multiple = false) {

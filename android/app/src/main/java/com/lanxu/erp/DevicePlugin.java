@@ -28,7 +28,11 @@ import java.util.HashSet;
 
 @CapacitorPlugin(
     name = "Device",
-    permissions = @Permission(alias = DevicePlugin.PHOTOS, strings = Manifest.permission.WRITE_EXTERNAL_STORAGE)
+    permissions = {
+        @Permission(alias = DevicePlugin.PHOTOS, strings = Manifest.permission.WRITE_EXTERNAL_STORAGE),
+        // The page asks whether the user has given it.
+        @Permission(alias = "camera", strings = Manifest.permission.CAMERA)
+    }
 )
 public class DevicePlugin extends Plugin {
 

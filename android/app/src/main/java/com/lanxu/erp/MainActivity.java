@@ -103,6 +103,10 @@ public class MainActivity extends BridgeActivity {
             page.post(() -> tellCoveredEdges(page));
             return WindowInsetsCompat.CONSUMED;
         });
+        // The edges are told in parts of the page's width, which also changes where the bars stay as they are.
+        page.addOnLayoutChangeListener((view, left, top, right, bottom, oldLeft, oldTop, oldRight, oldBottom) -> {
+            if (right - left != oldRight - oldLeft) tellCoveredEdges(page);
+        });
         bridge.addWebViewListener(
             new WebViewListener() {
                 @Override

@@ -18,6 +18,7 @@ import java.io.OutputStream;
 import java.util.ArrayList;
 import java.util.Collections;
 import java.util.List;
+import java.util.UUID;
 import java.util.concurrent.ExecutorService;
 import java.util.concurrent.Executors;
 
@@ -39,8 +40,8 @@ public class SharedContentPlugin extends Plugin {
             try {
                 CharSequence text = intent.getCharSequenceExtra(Intent.EXTRA_TEXT);
                 List<Uri> files = filesOf(intent);
-                JSArray paths = copy(files);
-                JSObject content = new JSObject().put("paths", paths).put("missing", files.size() - paths.length());
+                JSArray copies = copy(files);
+                JSObject content = new JSObject().put("files", copies).put("missing", files.size() - copies.length());
                 notifyListeners("received", content.put("text", text == null ? null : text.toString()), true);
             } catch (RuntimeException error) {
                 // Uncaught it would end the app.
@@ -64,22 +65,25 @@ public class SharedContentPlugin extends Plugin {
         return files;
     }
 
-    /** The right to read them ends with the activity. One that can't be read is left out. */
+    /**
+     * The right to read them ends with the activity. One that can't be read is left out. Each gets a path of its own:
+     * not every name fits into one, and the page may look for it when the next ones have come.
+     */
     private JSArray copy(List<Uri> files) {
         File storage = getContext().getFilesDir();
         remove(new File(storage, FOLDER));
-        JSArray paths = new JSArray();
-        for (int index = 0; index < files.size(); index++) {
-            Uri file = files.get(index);
-            String path = FOLDER + "/" + index + "/" + nameOf(file);
+        new File(storage, FOLDER).mkdirs();
+        JSArray copies = new JSArray();
+        for (Uri file : files) {
+            String path = FOLDER + "/" + UUID.randomUUID();
             try {
                 copy(file, new File(storage, path));
-                paths.put(path);
+                copies.put(new JSObject().put("path", path).put("name", nameOf(file)));
             } catch (IOException | RuntimeException error) {
                 Logger.error("shared content", error);
             }
         }
-        return paths;
+        return copies;
     }
 
     private void copy(Uri source, File target) throws IOException {
@@ -87,7 +91,6 @@ public class SharedContentPlugin extends Plugin {
         boolean isContent = ContentResolver.SCHEME_CONTENT.equals(source.getScheme());
         boolean isOwn = String.valueOf(source.getAuthority()).endsWith(getContext().getPackageName() + ".fileprovider");
         if (!isContent || isOwn) throw new IOException("not offered: " + source);
-        if (!target.getParentFile().mkdirs()) throw new IOException("no folder for " + target);
         ContentResolver resolver = getContext().getContentResolver();
         try (InputStream input = resolver.openInputStream(source); OutputStream output = new FileOutputStream(target)) {
             if (input == null) throw new IOException("no content: " + source);
@@ -96,7 +99,6 @@ public class SharedContentPlugin extends Plugin {
         }
     }
 
-    /** Comes from the other app, so that it must not lead anywhere. */
     private String nameOf(Uri file) {
         String name = null;
         String[] columns = { OpenableColumns.DISPLAY_NAME };
@@ -105,9 +107,8 @@ public class SharedContentPlugin extends Plugin {
         } catch (RuntimeException error) {
             Logger.error("shared content", error);
         }
-        if (name == null) name = String.valueOf(file.getLastPathSegment());
-        String safe = name.replaceAll("[\\\\/:*?\"<>|\\p{Cntrl}]", "_");
-        return safe.matches("\\.*") ? "_" : safe;
+        if (name == null || name.isEmpty()) name = String.valueOf(file.getLastPathSegment());
+        return name.substring(name.lastIndexOf('/') + 1);
     }
 
     private static void remove(File file) {

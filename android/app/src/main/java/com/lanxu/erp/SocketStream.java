@@ -1,11 +1,18 @@
 package com.lanxu.erp;
 
 import java.io.IOException;
+import java.net.InetAddress;
 import java.net.InetSocketAddress;
 import java.net.Socket;
 import java.net.SocketTimeoutException;
 import java.security.cert.CertificateException;
+import java.util.ArrayList;
 import java.util.Arrays;
+import java.util.List;
+import java.util.concurrent.Callable;
+import java.util.concurrent.ExecutionException;
+import java.util.concurrent.ExecutorService;
+import java.util.concurrent.Executors;
 import javax.net.ssl.SSLParameters;
 import javax.net.ssl.SSLPeerUnverifiedException;
 import javax.net.ssl.SSLSocket;
@@ -19,27 +26,50 @@ final class SocketStream {
         /** "timeout", "unreachable", "certificate" or "closed": the page knows these names. */
         final String kind;
 
-        Failure(String kind, Exception cause) {
+        Failure(String kind, Throwable cause) {
             super(cause.toString(), cause);
             this.kind = kind;
         }
     }
 
-    private final Socket plain = new Socket();
+    /** Milliseconds that an address has for itself before the next one is tried, too. */
+    private static final int HEAD_START = 250;
+
+    private static final ExecutorService attempts = Executors.newCachedThreadPool();
+
+    private final Socket plain;
     private final int timeout;
-    private volatile Socket socket = plain;
+    private volatile Socket socket;
 
     SocketStream(String host, int port, boolean tls, int timeout) throws Failure {
         this.timeout = timeout;
         try {
-            plain.setTcpNoDelay(true);
-            plain.connect(new InetSocketAddress(host, port), timeout);
-        } catch (IOException | RuntimeException error) {
+            plain = connect(host, port, timeout);
+        } catch (Exception error) {
             // An app that is denied the network gets a SecurityException, for one.
-            close();
-            throw new Failure(error instanceof SocketTimeoutException ? "timeout" : "unreachable", error);
+            Throwable reason = error instanceof ExecutionException ? error.getCause() : error;
+            throw new Failure(reason instanceof SocketTimeoutException ? "timeout" : "unreachable", reason);
         }
+        socket = plain;
         if (tls) startTls(host);
+    }
+
+    /** Some addresses of a host may lead nowhere from here, so that the first one counts that answers. */
+    private static Socket connect(String host, int port, int timeout) throws Exception {
+        List<Callable<Socket>> tries = new ArrayList<>();
+        for (InetAddress address : InetAddress.getAllByName(host)) {
+            int delay = tries.size() * HEAD_START;
+            tries.add(() -> {
+                Thread.sleep(delay);
+                Socket socket = new Socket();
+                socket.connect(new InetSocketAddress(address, port), timeout);
+                socket.setTcpNoDelay(true);
+                // Another one was quicker.
+                if (Thread.interrupted()) socket.close();
+                return socket;
+            });
+        }
+        return attempts.invokeAny(tries);
     }
 
     void startTls(String host) throws Failure {

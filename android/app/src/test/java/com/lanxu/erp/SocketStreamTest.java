@@ -7,6 +7,7 @@ import static org.junit.Assert.assertThrows;
 
 import java.io.File;
 import java.io.IOException;
+import java.net.InetAddress;
 import java.net.ServerSocket;
 import java.net.Socket;
 import java.util.concurrent.CompletableFuture;
@@ -119,6 +120,15 @@ public class SocketStreamTest {
             Thread.sleep(100);
             stream.close();
             assertThrows(ExecutionException.class, () -> reading.get(2, TimeUnit.SECONDS));
+        }
+    }
+
+    /** Most machines have two. */
+    @Test(timeout = 10000)
+    public void findsTheAddressThatAnswers() throws Exception {
+        for (InetAddress address : InetAddress.getAllByName("localhost")) {
+            int port = serve(new ServerSocket(0, 1, address), SocketStreamTest::echo);
+            new SocketStream("localhost", port, false, 2000).close();
         }
     }
 
