@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig, type Plugin } from 'vite'
 import { codeByStep } from './scripts/code-by-step.ts'
+import { keepFormerBuilds } from './scripts/former-builds.ts'
 
 const { version, config } = JSON.parse(
   readFileSync(new URL('package.json', import.meta.url), 'utf8'),
@@ -35,7 +36,7 @@ const rolldownOptions = { checks: { bundlerTimings: false, ineffectiveDynamicImp
 
 export default defineConfig({
   base: './',
-  plugins: [vue(), vantStyles(), codeByStep()],
+  plugins: [vue(), vantStyles(), codeByStep(), keepFormerBuilds()],
   resolve: { alias: { '@': fileURLToPath(new URL('src', import.meta.url)) } },
   define: {
     __APP_INFO__: JSON.stringify({

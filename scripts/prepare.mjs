@@ -70,6 +70,7 @@ const sources = [
   'index.html',
   'vite.config.ts',
   'scripts/code-by-step.ts',
+  'scripts/former-builds.ts',
   'package-lock.json',
   '.env',
   '.env.local',

@@ -140,7 +140,9 @@ test.describe('on a phone', () => {
     address,
     erp,
   }) => {
+    await page.clock.install()
     await openApp(page, address)
+    const logins = () => erp.requests.filter(({ path }) => path === 'login')
     const failures = [
       [{ status: 500, body: 'out of order' }, /500/],
       [{ status: 200, body: '{"err_code": 0, "res' }, /./],
@@ -148,7 +150,11 @@ test.describe('on a phone', () => {
     ] as const
     for (const [failure, message] of failures) {
       erp.disturb('login', failure)
+      const before = logins().length
       await signIn(page)
+      await expect.poll(() => logins().length).toBe(before + 1)
+      // As long as an answer may take.
+      if ('hang' in failure) await page.clock.fastForward(60_000)
       const toast = page.getByRole('alert').filter({ hasText: message })
       await expect(toast).toBeVisible()
       await expect(page.getByRole('textbox', { name: '密码' })).toHaveValue('demo123')
@@ -185,6 +191,34 @@ test.describe('on a phone', () => {
     await expect(page.getByRole('textbox')).toHaveCount(0)
     const sent = erp.requests.filter(({ path }) => path === 'system/feedback')
     expect(sent.at(-1)?.body).toMatchObject({ content: '没有丢' })
+  })
+
+  test('a page that stays open for days takes up what is new when its user comes back', async ({
+    page,
+    address,
+  }) => {
+    await openApp(page, address)
+    await signIn(page)
+    await tab(page, '我的').tap()
+    const comeBack = () =>
+      page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+    const isAsBefore = () => page.evaluate(() => document.body.dataset.mark === 'before')
+    await page.evaluate(() => (document.body.dataset.mark = 'before'))
+    await page.clock.setSystemTime(Date.now() + 24 * 3_600_000)
+
+    await page.getByRole('button', { name: '意见反馈' }).tap()
+    await page.getByRole('textbox').fill('没有丢')
+    await comeBack()
+    await page.waitForTimeout(3000)
+    await expect(page.getByRole('textbox')).toHaveValue('没有丢')
+    expect(await isAsBefore()).toBe(true)
+
+    await page.getByRole('textbox').fill('')
+    await page.goBack()
+    await expect(page.getByRole('textbox')).toHaveCount(0)
+    await comeBack()
+    await expect.poll(() => isAsBefore().catch(() => true)).toBe(false)
+    await expect(tab(page, '我的')).toBeVisible()
   })
 
   test('a start that goes wrong leads to the login page, and the session outlives it', async ({

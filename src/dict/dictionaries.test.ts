@@ -6,7 +6,7 @@ import { panels } from '@/ui/dialogs/panels'
 import { customers } from '../../sample-server/data/customers.ts'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import { backgroundWrites } from '@/core/database/background-writes'
-import { DictionaryDefinition, withoutCodes, type DictionaryItem } from './dictionary'
+import { DictionaryDefinition, toShownCaptions, type DictionaryItem } from './dictionary'
 import { dictionaryCache } from './dictionary-cache'
 import { DictionaryStore } from './dictionary-store'
 import { pickDictionaryItems } from './picker'
@@ -488,7 +488,7 @@ it.each([
   ['dicthaven', 'DEHAM|汉堡;NLRTM|鹿特丹;其他', '汉堡;鹿特丹;其他'],
   ['DictNumUnt', 'a|b', 'a|b'],
 ])('of %s, %s reads %s', (name, captions, text) => {
-  expect(withoutCodes(name, captions)).toBe(text)
+  expect(toShownCaptions(name, captions)).toBe(text)
 })
 
 describe('the picker of users', () => {

@@ -24,6 +24,8 @@ interface DictionaryKind {
   speltColumn?: string
   /** Its captions begin with codes: "CN|China". */
   hasCodes?: boolean
+  /** Its captions are no terms of the company's own: they are read in the language in use. */
+  isOfSystem?: boolean
   /** Records may have its keys in other letters: many databases take "boss" for "BOSS". */
   ignoresCase?: boolean
 }
@@ -120,6 +122,7 @@ const kinds: Record<string, DictionaryKind> = {
     columns: [column('common.dict_brand_name', 'brandname', 240)],
   },
 
+  dictboolean: { isOfSystem: true },
   dictcountry: { ...narrow, hasCodes: true },
   dicthaven: { hasCodes: true },
   dictcompany: narrow,

@@ -1,6 +1,7 @@
 import { markRaw, shallowReactive } from 'vue'
 import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { equalsIgnoringCase } from '@/core/text'
+import { localizeServerText } from '@/core/translations'
 import { dictionaryKind } from './dictionary-kinds'
 
 export interface DictionaryItem {
@@ -140,10 +141,10 @@ export class DictionaryDefinition {
 }
 
 /** What a user reads of one or several captions. */
-export function withoutCodes(dictionaryName: string, captions: string) {
-  return dictionaryKind(dictionaryName).hasCodes
-    ? captions.replaceAll(/(^|;)[^;|]*\|/g, '$1')
-    : captions
+export function toShownCaptions(dictionaryName: string, captions: string) {
+  const { hasCodes, isOfSystem } = dictionaryKind(dictionaryName)
+  if (isOfSystem) return localizeServerText(captions)
+  return hasCodes ? captions.replaceAll(/(^|;)[^;|]*\|/g, '$1') : captions
 }
 
 /** The parts of a text that holds several keys or values. */

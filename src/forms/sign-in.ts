@@ -2,6 +2,7 @@ import { currentSession, type UserSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { userNames } from '@/ui/attachments/user-names'
 import { formLayoutService } from './layouts/layout-service'
+import { formDefinitions } from './structures/form-definitions'
 
 userNames.find = (code) =>
   dictionaryCache(currentSession()).getCachedDictionary('DictUser')?.getDictionaryValueByKey(code)
@@ -12,4 +13,11 @@ export async function loadDefinitions(session: UserSession) {
     dictionaryCache(session).refreshDictionaryList(),
     formLayoutService(session).loadAllFormLayouts(),
   ])
+}
+
+/** Has everything asked for anew that the server tells of modules, as after a sign-in. No page may be using it. */
+export async function renewDefinitions(session: UserSession) {
+  session.cache.clearExpiringCache()
+  for (const part of [formDefinitions, formLayoutService, dictionaryCache]) part.forget(session)
+  await loadDefinitions(session)
 }

@@ -1,10 +1,9 @@
-import { defineAsyncComponent } from 'vue'
 import type { UserSession } from '@/core/session'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { askMeanwhile } from '@/ui/overlay/run-operation'
 import { signInHolder } from './sign-in-holder'
-
-const SignInAgainSheet = defineAsyncComponent(() => import('./SignInAgainSheet.vue'))
+// Without it nobody could save any more: it must not come only when it is needed.
+import SignInAgainSheet from './SignInAgainSheet.vue'
 
 let question: Promise<void> | undefined
 /** The refused token with which the user goes on for now. */

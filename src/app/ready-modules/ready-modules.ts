@@ -7,6 +7,7 @@ import { currentSession, type UserSession } from '@/core/session'
 import { loadBillModule } from '@/modules/routes'
 import { preferences } from '@/platform/preferences'
 import { pages } from '@/ui/page-stack/pages'
+import { loadSharedSheets } from './shared-sheets'
 
 const MOST = 3
 /** A page that has asked for nothing for so long rests. */
@@ -38,11 +39,18 @@ async function readLastModules(session: UserSession) {
 
 const keyOf = (session: UserSession) => session.preferenceKey('last_modules')
 
+/** Ends once the user waits for nothing. */
+export async function untilAtRest(session: UserSession) {
+  do await pause(REST)
+  while (session.isBusy)
+}
+
 /** One after the other, and only while the user waits for nothing. What fails comes when it is needed. */
 async function getLastModulesReady(session: UserSession) {
+  await untilAtRest(session)
+  await loadSharedSheets().catch(debugLog)
   for (const moduleId of await readLastModules(session)) {
-    do await pause(REST)
-    while (session.isBusy)
+    await untilAtRest(session)
     if (session.ended) return
     if (hasModuleRight(session, moduleId)) await getReady(moduleId, session).catch(debugLog)
   }

@@ -1,5 +1,6 @@
 import { checkForUpgradeOnce } from '@/account/upgrade'
 import { followServerNames } from '@/bills/registry/server-names'
+import { startDailyRenewal } from '../lifecycle/daily-renewal'
 import { startReadyModules } from '../ready-modules/ready-modules'
 import { startSharedContent } from '../shared-content/shared-content'
 
@@ -12,5 +13,6 @@ export function afterSignIn() {
   started = true
   followServerNames()
   startReadyModules()
+  startDailyRenewal()
   startSharedContent()
 }

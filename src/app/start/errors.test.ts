@@ -23,6 +23,10 @@ test('errors that nobody caught end in the log files, and what a server refused 
   reject(promise)
   reject(new RequestError('Not in stock'))
   expect(overlay.content?.text).toBe('Not in stock')
+  const gone = new Error('Unable to preload CSS for http://127.0.0.1/a.css')
+  window.dispatchEvent(Object.assign(new Event('vite:preloadError'), { payload: gone }))
+  reject(gone)
+  expect(overlay.content?.text).toBe('common.load_failed_reload')
 
   await vi.waitFor(async () => {
     const logs = (await listLogFiles()).map(async (path) =>

@@ -4,6 +4,7 @@ export type EventBusType =
   | 'quickLaunchSetting'
   | 'agencySetting'
   | 'agendaChanged'
+  | 'mailWritten'
 
 type EventClass<Event extends object> = abstract new (...args: never[]) => Event
 

@@ -273,6 +273,9 @@ describe('the token', () => {
     server.store.expireTokens()
     expect(await Promise.all([loadProfile(), loadProfile()])).toMatchObject([{}, {}])
     expect(received('token/refresh')).toHaveLength(1)
+    server.disturb('any', { status: 401 })
+    await outcome(session.getRequest('any'))
+    expect(received('any')).toHaveLength(2)
 
     session.token = 'forged'
     server.requests.length = 0

@@ -1,5 +1,5 @@
 export { initAppStore, saveAppSettings, settings } from './app-settings'
-export { currentUserDisplayName } from './login-profile'
+export { currentUserDisplayName, loadLoginProfile } from './login-profile'
 export {
   isNobodyKept,
   login,

@@ -240,14 +240,15 @@ export function setCurrentSession(session: UserSession) {
   current.value = session
 }
 
-/** What belongs to a session: made when it is first asked for, and gone with it. */
+/** What belongs to a session: made when it is first asked for, and gone with it. Once forgotten, it is made anew. */
 export function perSession<Part>(make: (session: UserSession) => Part) {
   const parts = new WeakMap<UserSession, Part>()
-  return (session = currentSession()): Part => {
+  const find = (session = currentSession()): Part => {
     const known = parts.get(session)
     if (known !== undefined) return known
     const part = make(session)
     parts.set(session, part)
     return part
   }
+  return Object.assign(find, { forget: (session: UserSession) => parts.delete(session) })
 }

@@ -95,7 +95,7 @@ export class ModuleGridPage extends Page {
     }
   }
 
-  private get moduleGroupsChanged() {
+  get moduleGroupsChanged() {
     return writeGroups(this.groups) !== writeGroups(this.readSavedGroups())
   }
 

@@ -1,7 +1,9 @@
 // @vitest-environment jsdom
 import { afterEach, expect, test } from 'vitest'
+import { createApp, defineAsyncComponent } from 'vue'
 import { backStack } from '@/ui/page-stack/back-stack'
 import { pages } from '@/ui/page-stack/pages'
+import DialogHost from './DialogHost.vue'
 import { panels } from './panels'
 
 pages.routes = { '/page': { page: () => Promise.resolve({ default: {} }) } }
@@ -61,4 +63,16 @@ test('a page takes its panels with it', async () => {
   pages.closeAll()
   panels.closeOrphans()
   expect(await panel).toBeUndefined()
+})
+
+test('a panel whose content does not come closes again', async () => {
+  const app = createApp(DialogHost)
+  const errors: unknown[] = []
+  app.config.errorHandler = (error) => errors.push(error)
+  app.mount(document.createElement('div'))
+  const gone = new Error('gone')
+  const component = defineAsyncComponent(() => Promise.reject(gone))
+  expect(await panels.show({ kind: 'sheet', component, props: {}, options: {} })).toBeUndefined()
+  expect(errors).toEqual([gone])
+  app.unmount()
 })
