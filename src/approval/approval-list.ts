@@ -103,11 +103,12 @@ export class ApprovalList extends Model {
     }
   }
 
-  /** Carries out what the user says to a bill, unless he hasn't read it as it is now. */
-  async decide(entry: ApprovalEntry, decision: Decision): Promise<Ending> {
+  /** Carries out what the user says to a bill, unless he hasn't read it as it is now, or takes it back in time. */
+  async decide(entry: ApprovalEntry, decision: Decision, signal: AbortSignal): Promise<Ending> {
     const ending = await this.sender.decide(entry.flag_id, decision, async () => {
       try {
         const changed = await this.findChanged(entry)
+        if (signal.aborted) return { end: 'failed' }
         if (!changed) return undefined
         this.entries.putRow({ ...entry, ...changed })
         return { end: 'failed', reason: translateKey('common.changed_meanwhile') }

@@ -10,7 +10,7 @@ import type { ApprovalListArgs } from '@/bills/registry/module-handlers'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { unsentTexts } from '@/ui/dialogs/unsent-texts'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
-import { dismissLoading, showInfoToast, showSuccessToast } from '@/ui/overlay'
+import { dismissLoading, showInfoToast, showSuccessToast, showWarningToast } from '@/ui/overlay'
 import { runJob, type Job } from '@/ui/overlay/job'
 import { Page } from '@/ui/page'
 import { ApprovalList, type ChosenEntry } from './approval-list'
@@ -121,7 +121,7 @@ export class ApprovalPage extends Page {
   async approve(operation: Decision['operation'], entries: readonly ChosenEntry[]) {
     const [first] = entries
     if (!first) return showInfoToast(translateKey('common.dict_hint_text'))
-    if (this.isSending) return
+    if (this.isSending) return showInfoToast(translateKey('approval.still_sending'))
     const verb = approvalOperationCaption(operation)
     const isOne = entries.length === 1
     const title = isOne ? `${verb}: ${first.entry.flag_title}` : `${verb} (${entries.length})`
@@ -218,11 +218,13 @@ export class ApprovalPage extends Page {
   ) {
     const waiting = [...entries]
     let reason = ''
+    // Whoever then leaves the page hears no more of the bill that is on its way.
+    signal.addEventListener('abort', () => showWarningToast(translateKey('common.may_be_done')))
     try {
       for (let next = waiting[0]; next && !signal.aborted; next = waiting[0]) {
         const place = outcomes.length
         showProgress(place / entries.length, `${place + 1} / ${entries.length}`)
-        const ending = await next.list.decide(next.entry, decision)
+        const ending = await next.list.decide(next.entry, decision, signal)
         outcomes.push({ ...next, ...ending })
         waiting.shift()
       }

@@ -140,11 +140,11 @@ describe('where the next step of an approval is the same user’s', () => {
     const { page, list, ids } = await choose(2)
     const [chosen] = page.chosen
     const { count } = list
-    const asked = countSent('approval/log')
+    // He has passed an earlier step on another device.
+    log(ids[0], ['demo', 'Jenny'], 4)
     await page.approve('aotPass', page.chosen.slice(0, 1))
     expect([ends(), list.count, page.chosen.length]).toEqual([[], count, 1])
     expect(list.entries.findRow(ids[0] ?? 0)).toBeDefined()
-    expect(countSent('approval/log')).toBe(asked)
 
     server.disturb('review/exec', { loseAnswer: true })
     const sent = countSent()
@@ -235,6 +235,19 @@ test('a bill that has changed since it was listed is shown again, and passed onl
   expect(contracts.find(changed)).toMatchObject({ approvestatus: '2' })
 })
 
+test('a decision that is cancelled before it was sent stays unsent', async () => {
+  const { page, ids } = await choose(1)
+  const answer = server.hold('sale/get')
+  const [asked, sent] = [countSent('sale/get'), countSent()]
+  const rejection = page.approve('aotReturnDraft', page.chosen)
+  await vi.waitFor(() => expect(countSent('sale/get')).toBe(asked + 1))
+  overlay.content?.cancel?.()
+  answer()
+  await rejection
+  expect([ends(), countSent()]).toEqual([[['failed', '']], sent])
+  expect(contracts.find(ids[0] ?? 0)).toMatchObject(pending)
+})
+
 test('what is passed while the user already looks at other lists is told all the same', async () => {
   const { page, ids } = await choose(1)
   const hear = vi.fn()
@@ -244,6 +257,9 @@ test('what is passed while the user already looks at other lists is told all the
   const approval = page.approve('aotPass', page.chosen)
   await vi.waitFor(() => expect(countSent()).toBe(sent + 1))
   overlay.content?.cancel?.()
+  expect(overlay.content?.text).toBe('common.may_be_done')
+  await page.approve('aotPass', page.chosen)
+  expect(overlay.content?.text).toBe('approval.still_sending')
   page.selectApprovalShowKind('approved')
   answer()
   await approval

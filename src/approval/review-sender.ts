@@ -50,7 +50,11 @@ export class ReviewSender {
   ): Promise<Ending> {
     const earlier = this.unanswered.has(id) && (await this.findEnding(id, decision))
     if (earlier) return earlier
-    const obstacle = await findObstacle()
+    const { operation } = decision
+    const [obstacle] = await Promise.all([
+      findObstacle(),
+      this.review.noteLog({ operation, ids: [id] }),
+    ])
     // A bill that was changed may also have been decided.
     if (obstacle) return (await this.findEnding(id, decision)) ?? obstacle
 
@@ -89,6 +93,7 @@ export class ReviewSender {
       return { end: 'done', hasLeft: !isWaiting }
     }
     if (isWaiting) return undefined
+    this.review.forget({ operation, ids: [id] })
     const last = await this.findLastOperation(id)
     this.unanswered.delete(id)
     const isOwn = equalsIgnoringCase(textOf(last?.op_code), this.session.userName)

@@ -86,3 +86,15 @@ export function valuesOfRow(block: FormulaBlock, row: FormulaRow): ImportFieldVa
   const names = [...Object.values(rowVariables), ...filled.map(([name]) => name)]
   return names.map((fieldName) => ({ block, row, fieldName }))
 }
+
+/** The same for a copy of a row: what formulas have made in the one they make anew in the other. */
+export function valuesOfCopy<Field extends FormulaField>(
+  block: FormulaBlock,
+  { from, to }: { from: { findFormField(name: string): Field | undefined }; to: FormulaRow },
+  isCalculated: (field: Field) => boolean,
+): ImportFieldValue[] {
+  return valuesOfRow(block, to).map((value) => {
+    const field = from.findFormField(value.fieldName)
+    return { ...value, isCalculated: !!field && isCalculated(field) }
+  })
+}

@@ -235,7 +235,8 @@ test('what an inspection has found stands in parts of its own', async () => {
   const { viewPage: ViewPage = BillViewPage, editPage: EditPage = BillEditPage } = inspectionReports
   const view = new ViewPage(inspectionReports, args, vi.fn())
   await view.start()
-  expect([view.loadError, ...view.blocks.map(({ name }) => name)]).toEqual(['', 'report'])
+  const parts = view.blocks.map(({ name }) => name)
+  expect([view.loadError, ...parts]).toEqual(['', 'report', 'rep_file_info'])
   await view.blocks[0]?.load()
   expect(view.blocks[0]?.recordsOf().length).toBeGreaterThan(0)
   const edit = new EditPage(inspectionReports, new BillEditRouteArgs(args.billId), vi.fn())

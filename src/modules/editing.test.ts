@@ -378,6 +378,13 @@ test('goods of a task keep the type that was chosen for them', async () => {
   await page.save()
   const again = await openGoods()
   expect(again.told()).toEqual([chosen, chosen])
+
+  // Without one they have that of their task.
+  const tasks = server.store.recordsOf(sampleTask)
+  const stored = tasks.find(Number(own?.id)) ?? {}
+  const rows = tasks.rowsOf('product', stored).map((row) => ({ ...row, tasktype: 0 }))
+  tasks.putRows('product', stored, rows)
+  expect((await openGoods()).told()).toEqual([textOf(stored.tasktype), textOf(stored.tasktype)])
 })
 
 test.each(['field', 'value'])('goods of a task without a %s keep theirs', async (lack) => {

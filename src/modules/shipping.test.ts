@@ -255,7 +255,10 @@ test('the papers of a shipment take over its goods and its contracts', async () 
     const goods = shipments.rowsOf('product', row)
     return row.execstatus === '1' && openGoods(goods).length === goods.length
   }
-  const id = Number(shipments.all.find(isNew)?.id)
+  const found = shipments.all.find(isNew) ?? {}
+  const id = Number(found.id)
+  const [sums] = shipments.rowsOf('bill_sum', found)
+  shipments.putRows('bill_sum', found, [{ ...sums, sumkind: '0', tnum: 77 }])
   for (const [module, importKind] of [
     [declaration, 310103],
     [settlement, 310203],
@@ -267,9 +270,27 @@ test('the papers of a shipment take over its goods and its contracts', async () 
     expect(sum(goods, 'amount')).toBe(sum(partOf(source.bill, 'product').recordsOf(), 'amount'))
     expect(fieldOf(page.head, 'contractno').value).toBe(source.head.data.salecontractno)
     expect(goods[0]?.salecontractno).toBe(source.head.data.salecontractno)
+    // Somebody has counted the cartons himself.
+    expect(partOf(page.bill, 'bill_sum').recordsOf()).toMatchObject([{ tnum: 77 }])
     // The company ships for nobody else.
     expect(fieldOf(page.head, 'wtcustname').is_visible).toBe(false)
   }
+})
+
+test('a second shipment of the same customer comes into a declaration without a question', async () => {
+  const shipments = server.store.recordsOf(sampleShipment)
+  const openGoods = server.store.leftBy([3101])
+  const [first = {}, second = {}] = shipments.all.filter(
+    (row) => row.execstatus === '1' && openGoods(shipments.rowsOf('product', row)).length,
+  )
+  const { custid, custname, _custname, moneykind } = first
+  shipments.put({ ...second, custid, custname, _custname, moneykind })
+  const { page } = await open(declaration, -1, { importKind: 310103, ids: [`${first.id}`] })
+  const [totals] = partOf(page.bill, 'bill_sum').recordsOf()
+  const before = Number(totals?.tqty)
+  await page.edited.imports.importRecords(310103, { ids: [`${second.id}`] })
+  await vi.waitFor(() => expect(Number(totals?.tqty)).toBeGreaterThan(before))
+  expect(showConfirmDialog).not.toHaveBeenCalled()
 })
 
 const pickSender = (documents: RecordRowModel, name: string, key: unknown) =>
@@ -321,6 +342,7 @@ test('the user waits for the address of whoever gets the documents', async () =>
   const { page } = await open(declaration, 4)
   const documents = await openCard(page, partOf(page.bill, 'head_info'))
   const receiver = fieldOf(documents, 'factgeterhead')
+  overlay.hide()
   server.disturb('customer/child', { delay: 300 })
   const writing = receiver.sideAction?.run()
   await vi.waitFor(() => expect(overlay.content?.text).toBe('common.loading'))

@@ -32,6 +32,8 @@ it('offers the warehouses that the user may use', async () => {
     // Each row of goods has such a field.
     for (const field of [storage, storage]) await loadStorageFilter(field)
     expect(storage?.itemFilter).toBeUndefined()
-    expect(server.requests).toHaveLength(1)
+    // A refusal has the sign-in judged besides.
+    const asked = server.requests.filter(({ path }) => path === 'dictionary/storage')
+    expect(asked).toHaveLength(1)
   }
 })

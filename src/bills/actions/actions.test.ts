@@ -346,12 +346,17 @@ describe('where the company approves its products', () => {
     }
     show({})
     await block.reload()
-    show({ fobprice: 730181.16 })
     const countSent = () => server.requests.filter(({ path }) => /spec-review/.test(path)).length
     const sent = countSent()
-    await operate(pass)
-    await vi.waitFor(() => expect(shown()).toMatchObject({ fobprice: 730181.16 }))
-    expect([overlay.content?.text, countSent()]).toEqual(['common.changed_meanwhile', sent])
+    for (const [title, fobprice] of [
+      [reject, 730181.15],
+      [pass, 730181.16],
+    ] as const) {
+      show({ fobprice })
+      await operate(title)
+      await vi.waitFor(() => expect(shown()).toMatchObject({ fobprice }))
+      expect([overlay.content?.text, countSent()]).toEqual(['common.changed_meanwhile', sent])
+    }
     await operate(pass)
     await vi.waitFor(() => expect(countSent()).toBe(sent + 1))
     server.disturb('product/spec')

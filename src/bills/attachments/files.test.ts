@@ -286,9 +286,13 @@ describe('pictures', () => {
     await save(bill)
 
     const again = await openBill(2985)
-    const { pictures } = blockOf(again, 'product')
-    if (!pictures) throw new Error('no goods')
-    const later = new PicturesPart(pictures, row.data)
+    const { pictures, table } = blockOf(again, 'product')
+    const [stored] = table.rows.values()
+    if (!pictures || !stored) throw new Error('no goods')
+    const elsewhere = new PicturesPart(pictures, { ...stored.data, _imageid: undefined })
+    await elsewhere.start()
+    expect(elsewhere.slots.at(-1)?.picture).toBeUndefined()
+    const later = new PicturesPart(pictures, stored.data)
     await later.start()
     const own = later.slots.at(-1)?.picture
     expect(own?.url).toContain('/file/download/501/')

@@ -4,7 +4,7 @@ import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
 import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import { withoutCodes } from '@/dict/dictionary'
+import { toShownCaptions } from '@/dict/dictionary'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { FieldDefinition } from '@/forms/fields/definition'
 import type { FormField } from '@/forms/record/form-field'
@@ -100,10 +100,7 @@ export class QueryScheme extends Model {
       if (fields.some(lacksKeyOfDefault)) showRefusal(error)
       debugLog(error)
     }
-    for (const field of fields) {
-      fillInDefault(field)
-      if (isFlagChoice(field)) field.offer(yesAndNo())
-    }
+    for (const field of fields) fillInDefault(field)
     return scheme
   }
 
@@ -128,7 +125,7 @@ export class QueryScheme extends Model {
         .filter((field) => field.is_visible && toSentText(field) && !isOff(field))
         .map((field) => {
           if (isSwitch(field)) return field.label
-          return `${field.label}: ${withoutCodes(field.dict_name, field.text)}`
+          return `${field.label}: ${toShownCaptions(field.dict_name, field.text)}`
         }),
     )
   }
@@ -234,14 +231,8 @@ function controlOf({ field_type, input_mode, dict_name, is_multi_select }: JsonM
   return isTrue(is_multi_select) ? SEVERAL : ONE_LINE
 }
 
-const isFlagChoice = ({ dict_name }: FormField) => /^dictboolean$/i.test(dict_name)
-const isFlag = (field: FormField) => field.fieldType === 'ftBool' || isFlagChoice(field)
-
-/** The dictionary itself may call them so in Chinese alone. */
-const yesAndNo = () => [
-  { key: '1', text: translateKey('common.true') },
-  { key: '0', text: translateKey('common.false') },
-]
+const isFlag = ({ fieldType, dict_name }: FormField) =>
+  fieldType === 'ftBool' || /^dictboolean$/i.test(dict_name)
 
 const lacksKeyOfDefault = (field: FormField) =>
   !!field.definition.default_value && !!field.dict_name && !field.dictionary && !isFlag(field)

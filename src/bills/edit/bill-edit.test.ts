@@ -731,17 +731,8 @@ describe('two who save the same contract', () => {
   test('hear that it has been approved meanwhile', async () => {
     const id = await makeContract()
     const { page } = await open(id)
-    for (const result of [1, 4]) {
-      const data = {
-        audit_type: 170001,
-        flow_id: 1,
-        reviewer: 'demo',
-        bill_ids: [id],
-        opinion: '',
-        result,
-      }
-      await currentSession().getPostData('review/exec', { data })
-    }
+    const records = server.store.recordsOf(contracts)
+    records.put({ ...records.find(id), approvestatus: '2', execstatus: '1' })
     type(firstOf(page), { price: '99' })
     answers.push('no')
     await page.save()

@@ -165,15 +165,23 @@ describe('a copied contract', () => {
     expect(sentOf(page, 'fee')).toMatchObject([{ amount: 8 }])
   })
 
-  test('has pictures of its own for goods that are no product', async () => {
+  test.each([
+    ['goods that are no product', { productid: 0, specid: 0, specguid: 'free' }, { imagetype: 1 }],
+    [
+      'a product that has one in this contract only',
+      { productid: 1, specid: 10, specguid: 'spec-10', _imageid: 77 },
+      { imagetype: -1, productid: 1, _imageid: 77 },
+    ],
+  ])('has pictures of its own for %s', async (_, goods, place) => {
     const picture = await uploadFileBytes('a.png', new Uint8Array([1]), 501)
-    const pictures = server.store.goodsPictures
-    pictures.push({ recguid: 'free', imagetype: 1, imagename: 'a.png', imageguid: picture?.guid })
-    const page = await copy(sale, 'product', { productid: 0, specid: 0, specguid: 'free' })
+    const stored = { recguid: goods.specguid, imagename: 'a.png', imageguid: picture?.guid }
+    server.store.goodsPictures.push({ ...stored, ...place })
+    const page = await copy(sale, 'product', goods)
     const { block, row } = goodsOf(page)
-    const [copied] = block.pictures?.filesOf(row.data) ?? []
-    expect(row.data.specguid).not.toBe('free')
-    expect(copied).toMatchObject({ editState: 'added', recguid: row.data.specguid })
-    expect(copied?.guid).not.toBe(picture?.guid)
+    const copies = block.pictures?.filesOf(row.data) ?? []
+    expect(copies).toMatchObject([{ editState: 'added', recguid: row.data.specguid }])
+    expect(copies[0]?.guid).not.toBe(picture?.guid)
+    expect(row.data.specguid === goods.specguid).toBe(goods.productid > 0)
+    expect(row.data._imageid).toBeUndefined()
   })
 })

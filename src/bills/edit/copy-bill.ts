@@ -51,9 +51,8 @@ function datesOfRecord(record: RecordRowModel, { presets = {}, fields = {} }: Ed
 }
 
 /** A row that was put in, and where. */
-interface PlacedRow {
+interface PlacedCopy extends RowCopy {
   block: BillBlock
-  row: RecordRowModel
 }
 
 /** Copies all that belongs to a row to its copy in the same bill. */
@@ -65,8 +64,8 @@ async function copyBlocks(
   from: readonly BillBlock[],
   to: readonly BillBlock[],
   owner?: RowCopy,
-): Promise<PlacedRow[]> {
-  const placed: PlacedRow[] = []
+): Promise<PlacedCopy[]> {
+  const placed: PlacedCopy[] = []
   for (const [index, block] of from.entries()) {
     const target = to[index]
     if (!target || !hasCopies(target) || (owner && !block.link)) continue
@@ -82,7 +81,7 @@ async function copyBlocks(
     }
     await copyGoodsPictures(block, target, copies)
     for (const copy of copies) {
-      placed.push({ block: target, row: copy.to })
+      placed.push({ block: target, ...copy })
       placed.push(...(await copyBlocks(block.childBlocks, target.childBlocks, copy)))
     }
   }

@@ -2,9 +2,10 @@ import { markRaw } from 'vue'
 import { isTrue } from '@/core/json'
 import { onceFor } from '@/core/once'
 import { RequestError } from '@/core/requests'
+import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { FormulaEngine, type fetchFormulas } from '@/formulas/engine'
-import { valuesOfRow } from '@/formulas/page'
+import { valuesOfCopy, valuesOfRow } from '@/formulas/page'
 import { pages } from '@/ui/page-stack/pages'
 import { BillImporter, type ImportedBill } from '../import/bill-importer'
 import type { Bill } from '../model/bill'
@@ -155,10 +156,10 @@ export class EditedBill implements ImportedBill {
     const values = { ...valuesForCopy(block, from.data), ...block.kind.copiedWith }
     const to = signal?.aborted ? undefined : block.addCopy(values, parent)
     if (!to) return false
-    const copied = [{ block, row: to }]
+    const copied = [{ block, from, to }]
     try {
       copied.push(...(await copyWhatIsBelow(block, { from, to })))
-      for (const { block: part, row } of copied) await this.prepareRow(part, row)
+      for (const { block: part, to: row } of copied) await this.prepareRow(part, row)
       signal?.throwIfAborted()
     } catch (error) {
       // It would lack what it needs, and the sums of the bill would lack it.
@@ -171,8 +172,10 @@ export class EditedBill implements ImportedBill {
         to.findFormField(field.field_name)?.takeOver(field)
       }
     })
-    await this.engine?.calculateAfterImport(async (written) => {
-      written.push(...copied.flatMap(({ block: part, row }) => valuesOfRow(part, row)))
+    const { engine } = this
+    await engine?.calculateAfterImport(async (written) => {
+      const isCalculated = (field: FormField) => engine.isCalculated(field)
+      written.push(...copied.flatMap((copy) => valuesOfCopy(copy.block, copy, isCalculated)))
     })
     await copyGoodsPictures(block, block, [{ from, to }])
     return true

@@ -183,8 +183,7 @@ export class BillImporter implements RuleImports {
       const source = await choose({ scheme, detail, table })
       if (!source?.ids.length) return
       const owner = table === start ? parent : undefined
-      const before = this.isFilled ? withoutOwnTexts(this.head) : undefined
-      const writer = new ImportWriter(this.head, owner, { before })
+      const writer = new ImportWriter(this.head, owner, { before: withoutOwnTexts(this.head) })
       const isFromBills = choose === chooseSourceRows
       const missing = await runJob(translateKey('common.importing'), ({ signal }) =>
         this.importSelectedRows(writer, async () => ({
@@ -270,11 +269,13 @@ export class BillImporter implements RuleImports {
     if (!findGoods(node)) return true
     const hasGoods = bill.blocks.some(({ kind, table }) => kind.goods && table.rows.size)
     const records = `${detail.import_kind} ${source.ids.join()}`
-    const heads = hasGoods && !this.admitted.has(records) && (await this.findHeads(node, request))
+    // Goods alone would count in the currency that the bill has already.
+    const mayMix = (hasGoods || node.table !== bill) && !this.admitted.has(records)
+    const heads = mayMix && (await this.findHeads(node, request))
     const others = heads ? tellOtherOwners(bill, heads) : []
     const details = [
       ...others,
-      ...(this.isFilled ? tellReplacedAmounts(node, hasGoods) : []),
+      ...tellReplacedAmounts(node, hasGoods),
       ...(isFromBills ? tellRepeatedGoods(node) : []),
     ]
     if (!details.length) return true
@@ -287,8 +288,7 @@ export class BillImporter implements RuleImports {
   /** The records whose goods come. Goods alone don't say whose they are: the import that takes the whole record does. */
   private async findHeads(node: ImportNode, { detail, source, isFromBills }: ImportRequest) {
     const { bill } = this.edited
-    // More of what has come before brings nothing new.
-    if (node.table === bill) return !node.isKept || source.keepsHead ? node : undefined
+    if (node.table === bill) return node
     if (!isFromBills) return undefined
     const kinds = this.schemesOf(bill).map(({ import_kind }) => import_kind)
     const details = await Promise.all(kinds.map(loadImportInterface))

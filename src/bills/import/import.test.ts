@@ -598,6 +598,15 @@ describe('a second quotation', () => {
     },
   )
 
+  test('has the question also where the contract has a currency, but no goods yet', async () => {
+    const page = await open()
+    const { moneykindid } = server.store.recordsOf(quotation).find(595) ?? {}
+    page.head.findFormField('moneykindid')?.setFormFieldValue(moneykindid)
+    await page.edited.imports.loadSchemes(page.bill)
+    const told = await answerImport('no', page, 'product', '从报价单导入', { ids: ['596'] })
+    expect([told, goodsOf(page)]).toEqual([['common.import_differs'], []])
+  })
+
   test('replaces no discount without a question', async () => {
     const quotations = server.store.recordsOf(quotation)
     const first = quotations.find(587) ?? {}
@@ -607,6 +616,30 @@ describe('a second quotation', () => {
     const told = await answerImport('no', page, 'head', '从报价单导入', { ids: ['590'] })
     expect(told).toEqual(['common.import_differs'])
     expect(blockOf(page, 'cost').recordsOf()).toMatchObject([{ discountrate: 7.5 }])
+  })
+
+  test('or a first one replaces nothing that was written in the new contract without a question', async () => {
+    const page = await open()
+    page.head.findFormField('remark')?.enterText('mine')
+    const [costs] = blockOf(page, 'cost').table.rows.values()
+    costs?.findFormField('discountrate')?.enterText('5')
+    const told = await answerImport('yes', page, 'head', '从报价单导入', { ids: ['595'] })
+    expect(told).toEqual(['common.import_differs'])
+    expect(page.head.data).toMatchObject({ custname: 'Organia Home A/S', remark: 'mine' })
+  })
+
+  test('of a contract that is for somebody else by now asks as well', async () => {
+    const page = await open(fromFirst)
+    await choose(page.head, 'custname', 'Istafield')
+    await page.head.settle()
+    const [row] = await quotedGoods(595)
+    const source = { ids: ['595'], rowIds: [textOf(row?.id)] }
+    const told = await answerImport('no', page, 'head', '从报价单导入', source)
+    expect(told).toEqual([
+      'common.import_differs',
+      'common.import_differs',
+      'common.import_repeats',
+    ])
   })
 
   test('is none if a stored contract gets the goods of its own once more', async () => {

@@ -3,8 +3,10 @@ import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { convertFieldValue } from '@/forms/fields/convert'
 import type { FormField } from '@/forms/record/form-field'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { isCurrency } from '@/formulas/field-values'
 import type { Bill } from '../model/bill'
+import { BillBlock } from '../model/bill-block'
 import { wasFilledByImport } from './brought-along'
 import { findCard, findGoods, findOrigin, guidsIn, type ImportNode } from './source-rows'
 
@@ -46,17 +48,26 @@ export function tellReplacedAmounts({ below }: ImportNode, hasGoods: boolean): s
     const { mappings, rows } = part
     const [source] = rows
     const card = findCard(part)
+    if (!source || !card || sumsUpGoods(part)) return []
     // Those of goods that were cleared are nobody's any more.
-    if (!source || !card || (!hasGoods && wasFilledByImport(card))) return []
+    if (!hasGoods && wasFilledByImport(card)) return []
     return mappings.flatMap(({ source: name, target, fixed }) => {
       const field = card.findFormField(target)
       if (!field?.is_visible || field.isFromDictionary || !Number(field.value)) return []
-      if (followsFromRate(field)) return []
+      if (followsFromRate(field) || isDefault(field, card)) return []
       const value = convertFieldValue(field.definition, fixed ?? source[name])
       return value === field.value ? [] : [tellBoth(field, field.text, textOf(value) || '0')]
     })
   })
 }
+
+/** Such sums take up the goods that come. */
+const sumsUpGoods = ({ table }: ImportNode) =>
+  table instanceof BillBlock && !!table.kind.rows?.follow
+
+/** What the form proposes for each new bill was agreed with nobody. */
+const isDefault = ({ assigned }: FormField, { isNew, isCopy }: RecordRowModel) =>
+  isNew && !isCopy && !assigned
 
 /** An amount that was worked out will be so again. In a stored record only the rate beside it tells. */
 function followsFromRate({ row, definition, assigned, isWorkedOut }: FormField) {

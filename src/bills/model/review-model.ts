@@ -1,4 +1,3 @@
-import { parseDateTimeValue } from '@/core/dates'
 import { isTrue, listMaps, textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { RequestError } from '@/core/requests'
@@ -23,28 +22,30 @@ export interface Review {
   flow?: ApprovalFlow | undefined
 }
 
-/** In milliseconds. Logs tell the time of the server's clock and zone: only what is older surely came before. */
-const RECENT = 14 * 3_600_000
-
 /** In milliseconds: a server that is slow to tell its log must not keep anybody from his work. */
-const LOG_TIMEOUT = 10_000
+const LOG_TIMEOUT = 5_000
 
 /** What the user has sent of one operation on some records. */
-interface SentReviews {
-  /** When the server has told that it was done. */
-  doneAt: number[]
-  /** No answer came to the last one: the server may have done it. */
+interface SentReview {
+  /** How often their logs told of it before; missing where they can't be asked. */
+  known?: number | undefined
+  /** No answer came: the server may have done it. */
   isUnanswered: boolean
 }
 
-/** Said to records that wait for their approval, which may go on waiting. Where others stand tells what was done. */
-const steps: readonly ApprovalOperationKind[] = ['aotAdvice', 'aotPass', 'aotReturnDraft']
+type Sent = Pick<Review, 'operation' | 'ids'>
 
-const sentReviews = perSession(() => new Map<string, SentReviews>())
+const sentReviews = perSession(() => new Map<string, SentReview>())
 
 /** The approval of one kind of records. The server knows the kind by a number, and each record by its id. */
 export class ReviewModel {
   readonly hasFlows: boolean
+  /** Said to records that wait for their approval, which may go on waiting. Where others stand tells what was done. */
+  protected readonly steps: readonly ApprovalOperationKind[] = [
+    'aotAdvice',
+    'aotPass',
+    'aotReturnDraft',
+  ]
   protected readonly session = currentSession()
 
   constructor(
@@ -88,7 +89,6 @@ export class ReviewModel {
     sent.isUnanswered = true
     try {
       const answer = await this.session.getPostData('review/exec', { data, signal })
-      if (answer) sent.doneAt.push(Date.now())
       sent.isUnanswered = false
       return answer && listMaps(answer.data)
     } catch (error) {
@@ -98,29 +98,43 @@ export class ReviewModel {
     }
   }
 
+  /** To be called before a step is sent: other devices, or earlier steps, may have left the same in the log. */
+  async noteLog(review: Sent) {
+    const sent = this.sentOf(review)
+    // What was never answered may still arrive.
+    if (!sent.isUnanswered) sent.known = await this.countInLog(review)
+  }
+
   /**
    * Whether the server has done a step that it never answered. Where the record stands doesn't tell: the next step may ask
    * the same user again. The log tells of each.
    */
-  async hasArrived({ operation, ids }: Pick<Review, 'operation' | 'ids'>) {
-    const sent = this.sentOf({ operation, ids })
-    if (!sent.isUnanswered || !steps.includes(operation)) return false
-    const since = Date.now() - RECENT
-    const isToldOf = ({ op_code, operation_type, operation_time }: JsonMap) =>
-      equalsIgnoringCase(textOf(op_code), this.session.userName) &&
-      Number(operation_type) === approvalOperationKinds.indexOf(operation) &&
-      (parseDateTimeValue(operation_time)?.getTime() ?? since) >= since
-    try {
-      const logs = await Promise.all(ids.map((id) => this.loadLog(id, LOG_TIMEOUT)))
-      const known = sent.doneAt.filter((time) => time >= since)
-      if (logs.flat().filter(isToldOf).length <= known.length) return false
-    } catch (error) {
-      debugLog('hasArrived: ', error)
-      return false
-    }
-    sent.doneAt.push(Date.now())
+  async hasArrived(review: Sent) {
+    const sent = this.sentOf(review)
+    if (!sent.isUnanswered || sent.known === undefined) return false
+    if (((await this.countInLog(review)) ?? 0) <= sent.known) return false
     sent.isUnanswered = false
     return true
+  }
+
+  /** For records that have gone another way: what was never answered has not arrived. */
+  forget(review: Sent) {
+    this.sentOf(review).isUnanswered = false
+  }
+
+  /** How often the user has taken a step with some records; undefined: the server doesn't tell. */
+  private async countInLog({ operation, ids }: Sent) {
+    if (!this.steps.includes(operation)) return undefined
+    const isToldOf = ({ op_code, operation_type }: JsonMap) =>
+      equalsIgnoringCase(textOf(op_code), this.session.userName) &&
+      Number(operation_type) === approvalOperationKinds.indexOf(operation)
+    try {
+      const logs = await Promise.all(ids.map((id) => this.loadLog(id, LOG_TIMEOUT)))
+      return logs.flat().filter(isToldOf).length
+    } catch (error) {
+      debugLog('countInLog: ', error)
+      return undefined
+    }
   }
 
   /** What has happened in the approval of a record. */
@@ -129,10 +143,10 @@ export class ReviewModel {
     return this.session.loadDataList('approval/log', { data, timeout })
   }
 
-  private sentOf({ operation, ids }: Pick<Review, 'operation' | 'ids'>) {
+  private sentOf({ operation, ids }: Sent) {
     const all = sentReviews(this.session)
     const key = `${this.audit_type} ${operation} ${ids}`
-    const known = all.get(key) ?? { doneAt: [], isUnanswered: false }
+    const known = all.get(key) ?? { isUnanswered: false }
     all.set(key, known)
     return known
   }

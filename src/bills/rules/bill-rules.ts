@@ -7,7 +7,7 @@ import type { Bill } from '../model/bill'
 import { withBlocksBelow } from '../model/bill-block'
 import type { EditRules, RecordPlace } from '../model/edit-rules'
 import { FieldRuleRunner } from './field-rules'
-import { currencyOf, proposePricesAnew } from './goods-prices'
+import { currencyOf, followBroughtCurrency, proposePricesAnew } from './goods-prices'
 import { ImportWriting } from './import-writing'
 import type { RuleImports } from '../model/field-rule'
 import { outerSizeRules } from './outer-size'
@@ -32,7 +32,10 @@ export class BillRules {
       this.watchTable(block.table, { bill, block }, rulesOfRows(block.kind))
     }
     const followCurrency = () => proposePricesAnew(bill, engine)
-    this.scope.run(() => watch(() => currencyOf(bill), followCurrency))
+    this.scope.run(() => {
+      watch(() => currencyOf(bill), followCurrency)
+      followBroughtCurrency(bill, engine)
+    })
   }
 
   dispose() {

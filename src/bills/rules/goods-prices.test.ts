@@ -5,6 +5,7 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import sale from '@/modules/sale'
 import task from '@/modules/task'
 import { showConfirmDialog } from '@/ui/dialogs'
+import { overlay } from '@/ui/overlay'
 import {
   addGoods,
   choose,
@@ -51,17 +52,39 @@ async function listPrice(currency: string, code: string) {
   return row.data.price
 }
 
-test('a proposed price follows the currency each time, and a typed one stays', async () => {
+test('a proposed price follows the currency each time, also in a copy, and a typed one stays', async () => {
   const page = await editBill(sale)
   await chooseCurrency(page, 'JPY')
   const [proposed, typed] = [await addGoods(page), await addGoods(page)]
   for (const row of [proposed, typed]) await chooseProduct(page, row, 'K1049')
   type(typed, { price: '300' })
+  for (const row of [proposed, typed]) await page.edited.copyRow(goodsOf(page), row)
   for (const currency of ['USD', 'EUR']) {
     await chooseCurrency(page, currency)
-    expect(proposed.data.price).toBe(await listPrice(currency, 'K1049'))
-    expect(typed.data.price).toBe(300)
+    const listed = await listPrice(currency, 'K1049')
+    const prices = goodsOf(page)
+      .recordsOf()
+      .map(({ price }) => price)
+    expect(prices).toEqual([listed, 300, listed, 300])
   }
+})
+
+test('agreed prices that come into the currency of another customer are told, and proposed ones follow it', async () => {
+  const page = await editBill(sale)
+  const chooseCustomer = async (name: string) => {
+    overlay.hide()
+    await choose(page.head, 'custname', name)
+    await page.head.settle()
+    await page.edited.engine?.finishCalculation()
+    return overlay.content?.text
+  }
+  await chooseCustomer('Istafield')
+  const row = await addGoods(page)
+  await chooseProduct(page, row, 'K1049')
+  expect(await chooseCustomer('Aloville')).toBeUndefined()
+  type(row, { price: '3' })
+  expect(await chooseCustomer('Istafield')).toBe('common.prices_stay')
+  expect(row.data.price).toBe(3)
 })
 
 test.each(['a new row', 'a stored row', 'a row whose former number was taken out'])(

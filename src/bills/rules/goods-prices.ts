@@ -1,5 +1,6 @@
 // Whose the price of goods is: what somebody has typed, imported or stored stays, and what a formula has proposed is proposed
 // anew. Most of these formulas keep whatever price they find, their own as well.
+import { watch } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { FieldValue } from '@/forms/fields/types'
@@ -7,6 +8,7 @@ import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { FormulaEngine } from '@/formulas/engine'
 import { showConfirmDialog } from '@/ui/dialogs'
+import { showWarningToast } from '@/ui/overlay'
 import { askMeanwhile } from '@/ui/overlay/run-operation'
 import type { Bill } from '../model/bill'
 import { withBlocksBelow } from '../model/bill-block'
@@ -33,16 +35,38 @@ export const waitsForCurrency = ({ definition, value }: FormField, bill: Bill) =
   value === undefined &&
   currenciesOf(bill).some(({ name }) => !textOf(bill.head?.data[name]))
 
+const pricesIn = ({ blocks }: Bill) =>
+  withBlocksBelow(blocks)
+    .filter(({ kind }) => kind.goods)
+    .flatMap((block) =>
+      [...block.table.rows.values()].flatMap((row) => {
+        const price = row.findFormField(PRICE)
+        return price ? { block, row, price } : []
+      }),
+    )
+
 /** Prices that formulas have proposed in another currency, or by another rate, would be wrong. */
-export async function proposePricesAnew({ blocks }: Bill, engine: FormulaEngine | undefined) {
-  const goods = withBlocksBelow(blocks).filter(({ kind }) => kind.goods)
-  const proposed = goods.flatMap((block) =>
-    [...block.table.rows.values()].flatMap((row) => {
-      const price = row.findFormField(PRICE)
-      return price && engine?.isCalculated(price) ? [{ block, row, fieldName: PRICE }] : []
-    }),
-  )
+export async function proposePricesAnew(bill: Bill, engine: FormulaEngine | undefined) {
+  const proposed = pricesIn(bill)
+    .filter(({ price }) => engine?.isCalculated(price))
+    .map(({ block, row }) => ({ block, row, fieldName: PRICE }))
   if (proposed.length) await engine?.fillAnew(proposed)
+}
+
+/** Who chooses another customer need not see that his currency comes along, while agreed prices keep their numbers. */
+export function followBroughtCurrency(bill: Bill, engine: FormulaEngine | undefined) {
+  for (const { name } of currenciesOf(bill)) {
+    const currency = bill.head?.findFormField(name)
+    watch(
+      () => currency?.text,
+      (text, former) => {
+        const isAgreed = ({ price }: { price: FormField }) =>
+          !!Number(price.value) && !engine?.isCalculated(price)
+        if (!text || !former || !currency?.cause || !pricesIn(bill).some(isAgreed)) return
+        showWarningToast(translateKey('common.prices_stay', former, text))
+      },
+    )
+  }
 }
 
 /** Goods and what they cost, until the data of the product have come that is chosen in their place. */

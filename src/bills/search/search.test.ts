@@ -233,7 +233,7 @@ describe('a search form', () => {
     conditionOf(scheme, 'f6').enterText('2026')
     conditionOf(scheme, 'f7').enterText('0')
     expect(values()).toEqual(['1:1', '8:1', '2:0', '4:7', '5:x', '6:2026'])
-    expect(scheme.summary.join()).toMatch(/^F1: common.true,.*F4: 7,F6: 2026$/)
+    expect(scheme.summary.join()).toMatch(/^F1: .*,F4: 7,F6: 2026$/)
     // A choice also fills the hidden conditions that belong to it.
     conditionOf(scheme, 'f5').setFormFieldValue('y')
     scheme.reset()

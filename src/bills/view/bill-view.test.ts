@@ -69,6 +69,7 @@ describe('loading', () => {
       'cost',
       'fee',
       'attachment',
+      'image_info',
       '验货安排',
       'attachment',
       'bank_info',

@@ -5,7 +5,7 @@ import { renewThumbnails } from '@/ui/attachments/thumbnail-version'
 import { FieldDefinition } from '../fields/definition'
 import { FormLayout, parseFormSetFields } from '../layouts/form-layout'
 import RecordCard from './RecordCard.vue'
-import { SECRET_TEXT, showField } from './shown-field'
+import { hasOnlyFigures, SECRET_TEXT, showField } from './shown-field'
 
 const layout = new FormLayout(1, 0)
 layout.phone = parseFormSetFields([
@@ -87,6 +87,11 @@ it('asks for the picture of a product anew once it may be another one', async ()
   expect(address()).toMatch(/product_id=1&t=\d+$/)
   expect(address()).not.toBe(before)
   app.unmount()
+})
+
+it('knows figures, also in lists, and takes no time to see that a long one has words behind it', () => {
+  const texts = ['-12.5', '53\n52\n', `${'8'.repeat(34)} KGS`]
+  expect(texts.map(hasOnlyFigures)).toEqual([true, true, false])
 })
 
 it('shows the first letter of the title in place of a picture that does not come', async () => {

@@ -1,6 +1,6 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { localizeServerText } from '@/core/translations'
-import { withoutCodes } from '@/dict/dictionary'
+import { toShownCaptions } from '@/dict/dictionary'
 import type { FieldDefinition } from '../fields/definition'
 import type { FieldType } from '../fields/types'
 import type { FormSetField } from '../layouts/form-layout'
@@ -71,11 +71,14 @@ function show(
   { name, caption, field }: { name: string; caption: string; field: ValueKind },
 ): ShownField {
   const value = data[name]
-  const plain = withoutCodes(field.dict_name, formatFieldValueForDisplay(field, value))
+  const plain = toShownCaptions(field.dict_name, formatFieldValueForDisplay(field, value))
   const text = rewrite ? (rewrite(plain, name, data) ?? '') : plain
   const hasImage = field.fieldType === 'ftImage' && text !== SECRET_TEXT
   return { name, caption, text, image: hasImage ? imageOf(value) : '' }
 }
+
+/** Some texts are lists of them, one to a line. */
+export const hasOnlyFigures = (text: string) => /^-?[\d.]+(?:\n-?[\d.]+)*\n?$/.test(text)
 
 const layoutTypes: Record<string, FieldType> = {
   bit: 'ftBool',

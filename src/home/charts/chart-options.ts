@@ -95,8 +95,8 @@ const lying =
 /** Who can't tell the colours apart reads the names at the parts themselves. */
 const parts =
   (
-    /** `beside`: the share of the width that a name may take. */
-    { beside, ...shape }: { beside: number; type: string; [option: string]: unknown },
+    /** `beside`: the share of the width that a name may take. Round a pie each has a room of its own. */
+    { beside, ...shape }: { beside?: number; type: string; [option: string]: unknown },
     shapeParts: (chart: ChartDefinition) => object[] = () => [],
   ): Draw =>
   (chart, { text, background, width }) => {
@@ -113,7 +113,7 @@ const parts =
         itemStyle: { borderColor: background, borderWidth: 1 },
         label: {
           color: text,
-          width: Math.max(beside * width - 40, 90),
+          ...(beside && { width: Math.max(beside * width - 40, 90) }),
           overflow: 'break',
           formatter: showLabel ? tell : '{b}',
         },
@@ -165,7 +165,7 @@ const kinds: Record<ChartType, Draw> = {
   ctColumn2: upright({ type: 'bar', keys: ['value', 'value2'] }),
   ctBar: lying(['value']),
   ctBar2: lying(['value', 'value2']),
-  ctPie: parts({ type: 'pie', beside: 0.3, radius: '65%', labelLine: { length: 8, length2: 8 } }),
+  ctPie: parts({ type: 'pie', radius: '65%', labelLine: { length: 8, length2: 8 } }),
   ctPyramid: parts({ ...funnel, sort: 'ascending', min: 0, minSize: 0 }, pyramidParts),
   ctFunnel: parts({ ...funnel, sort: 'none', min: 0, minSize: '8%' }),
   ctRadial: radial,

@@ -1,11 +1,12 @@
 import { expect, it, vi } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
 import { panels } from '@/ui/dialogs/panels'
+import { overlay } from '@/ui/overlay'
 import { users } from '../../../sample-server/data/users.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { fetchMailById } from '../record/fetch-mail'
 import { boxIds } from '../record/mail-record'
-import { blockMail } from './status-actions'
+import { blockMail, confirmAndDeleteMail } from './status-actions'
 
 const server = await connectSampleServer()
 const session = await login('demo123', 'demo')
@@ -29,3 +30,19 @@ it.each([
     expect(stored.group_id).toBe(to)
   },
 )
+
+it('a draft that has been sent elsewhere stays among the sent ones until its writer has seen that', async () => {
+  vi.spyOn(panels, 'show').mockResolvedValue('yes')
+  const user = users.find(({ code }) => code === 'demo')
+  const [stored] = user ? await server.store.mail.mailsOf(user) : []
+  if (!stored) throw new Error('no mail')
+  Object.assign(stored, { in_out: '1', group_id: boxIds.drafts, sent: '0' })
+  const mail = await fetchMailById(session, stored.id)
+  if (!mail) throw new Error('no mail')
+  Object.assign(stored, { group_id: boxIds.sent, sent: '1' })
+  expect(await confirmAndDeleteMail(mail)).toBe(false)
+  expect(overlay.content?.text).toBe('mail.changed_meanwhile')
+  expect(stored.group_id).toBe(boxIds.sent)
+  expect(await confirmAndDeleteMail(mail)).toBe(true)
+  expect(stored.group_id).toBe(boxIds.deleted)
+})

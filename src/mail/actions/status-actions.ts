@@ -1,11 +1,13 @@
 import { formatDateTimeText } from '@/core/dates'
+import { fewAtATime } from '@/core/few-at-a-time'
 import type { JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { asQuestion, translateKey } from '@/core/translations'
 import { pickDateTimeValue, showConfirmDialog } from '@/ui/dialogs'
+import { showWarningToast } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'
 import { extractAngleBracketAddress } from '../mime/addresses'
-import { isDeleted, omitDeleted } from '../record/fetch-mail'
+import { findMailById, isDeleted } from '../record/fetch-mail'
 import { boxIds, type MailRecord } from '../record/mail-record'
 import { pickMailLabel } from '../labels/labels'
 
@@ -91,9 +93,34 @@ export async function confirmAndDeleteMail(mail: MailRecord) {
   if ((await showConfirmDialog(question, { showCancel: true })) !== 'yes') return false
   return runOperation(
     async () => {
-      const [left] = await omitDeleted([mail])
-      return !left || currentSession().postForResult('mail/delete', { id: mail.id })
+      const remove = () => currentSession().postForResult('mail/delete', { id: mail.id })
+      return (await deleteAsSeen([mail], remove)).length > 0
     },
     { done: operationDone() },
   )
+}
+
+/**
+ * Has `remove` delete mails, and answers those that are gone. One that has gone to the deleted ones meanwhile would be destroyed
+ * for good by a second time, and a draft that has left since would be missing among the sent ones.
+ */
+export async function deleteAsSeen(
+  mails: readonly MailRecord[],
+  remove: (ids: (number | null)[]) => Promise<boolean>,
+): Promise<readonly MailRecord[]> {
+  const session = currentSession()
+  const seen = await fewAtATime(mails, async (mail) => {
+    const now = await findMailById(session, mail.id ?? 0)
+    const hasLeft = now?.sent === '1' && mail.sent !== '1' && !isDeleted(now)
+    return { mail, now, hasLeft }
+  })
+  const sent = seen.filter(({ hasLeft }) => hasLeft)
+  const others = seen.filter(({ hasLeft }) => !hasLeft)
+  const ids = others
+    .filter(({ mail, now }) => now && isDeleted(now) === isDeleted(mail))
+    .map(({ mail }) => mail.id)
+  if (ids.length && !(await remove(ids))) return []
+  for (const { mail, now } of sent) Object.assign(mail, now)
+  if (sent.length) showWarningToast(translateKey('mail.changed_meanwhile'))
+  return others.map(({ mail }) => mail)
 }

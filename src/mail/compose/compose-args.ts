@@ -49,8 +49,9 @@ export async function editMail(existing: MailRecord) {
   const isThere = await prepareOperation(() => refreshMail(existing).then(() => true))
   if (!isThere) return false
   if (existing.group_id !== group_id) {
+    // There it has to stay for that.
     showWarningToast(translateKey('mail.changed_meanwhile'))
-    return true
+    return false
   }
   // Whoever was asked to look at it again does so now.
   dismissLoading({ kind: 'warning' })

@@ -15,6 +15,8 @@ const mailServer = await startMailServer()
 server.store.mail.server = mailServer
 await simulateBrowser()
 const { MailComposePage } = await import('./compose-page')
+const { composeDrafts } = await import('./drafts')
+const { MailListPage } = await import('../list/mail-list-page')
 setCurrentSession(await login('demo123', 'demo'))
 
 /** The user goes on, whatever he is asked, and keeps no draft. */
@@ -182,4 +184,25 @@ it('files can go without a word', async () => {
   await page.save()
   const { body } = server.requests.findLast(({ path }) => path === 'mail/add') ?? {}
   expect(body).toMatchObject({ mail: { attached: '1' }, attachments: [{ name: 'offer.pdf' }] })
+})
+
+it('who is still being typed in when the app ends is not left out', async () => {
+  const page = await write('half typed')
+  page.typed.cc = 'lee@mugs.example'
+  await page.keepDraft()
+  const draft = await composeDrafts().findUnfinished()
+  expect(draft).toMatchObject({ subject: 'half typed', cc: 'lee@mugs.example' })
+  page.close()
+})
+
+it('a list of the drafts shows what has been written above it', async () => {
+  const list = new MailListPage()
+  await list.prepareBoxes()
+  const drafts = list.boxes.mainRootBox?.children.find(({ groupCode }) => groupCode === -3)
+  if (!drafts) throw new Error('no drafts')
+  await list.openBox(drafts)
+  const page = await write('above a list')
+  await page.save()
+  const subjects = () => list.rows.list.rows.map(({ subject }) => subject)
+  await vi.waitFor(() => expect(subjects()).toContain('above a list'))
 })

@@ -1,4 +1,5 @@
 import { addDays } from '@/core/dates'
+import { fireAppEvent } from '@/core/events'
 import { inTurn } from '@/core/in-turn'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
@@ -182,14 +183,20 @@ export class MailComposePage extends Page {
 
   /** What stands above the text, as a mail's record keeps it. */
   private get head() {
-    const { to, cc, bcc, subject, note } = this
     return {
-      to: writeRecipients(to),
-      cc: writeRecipients(cc),
-      bcc: writeRecipients(bcc),
-      subject,
-      note,
+      to: this.peopleIn('to'),
+      cc: this.peopleIn('cc'),
+      bcc: this.peopleIn('bcc'),
+      subject: this.subject,
+      note: this.note,
     }
+  }
+
+  /** Also those whose addresses still stand in the field. */
+  private peopleIn(row: 'to' | 'cc' | 'bcc') {
+    const people = [...this[row]]
+    takeTypedRecipients(people, this.typed[row])
+    return writeRecipients(people)
   }
 
   get isChanged() {
@@ -380,6 +387,8 @@ export class MailComposePage extends Page {
   /** Whatever became of the mail, the device need not keep it any more. Who stayed here would send it twice. */
   private async giveUp() {
     await this.drafts.end(this.draftId).catch(debugLog)
+    // A list below may be that of the drafts or the sent ones.
+    if (this.stored && this.stored !== this.args.existing) fireAppEvent('mailWritten')
     if (this.hasLostTransits) showWarningToast(`${translateKey('mail.forwarding_failed')}!`)
     return true
   }

@@ -71,7 +71,8 @@ class ComposeDrafts {
     const missing: string[] = []
     const places = Array.isArray(draft.names) ? draft.names.map(textOf) : []
     for (const place of places) {
-      const name = place.slice(place.lastIndexOf('/') + 1)
+      // A name may hold strokes itself: "Offer 3/2026.pdf".
+      const name = place.slice(path.length + 1).replace(/^[^/]*\//, '')
       const content = await files.read('documents', place).catch(debugLog)
       if (content) {
         const file = new File([content], name)

@@ -1,4 +1,5 @@
 import { textOf } from '@/core/json'
+import { onAppEvent } from '@/core/events'
 import { debugLog } from '@/core/log'
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
@@ -84,6 +85,8 @@ export class MailListPage extends Page {
     super()
     this.unreadOnly = args.show_unread ?? false
     this.boxes = new MailBoxes(this.session, () => this.owner)
+    const stop = onAppEvent('mailWritten', () => void this.showWritten())
+    this.signal.addEventListener('abort', stop)
   }
 
   get title() {
@@ -205,9 +208,8 @@ export class MailListPage extends Page {
     await this.rows.list.restart()
   }
 
-  async write() {
-    await pages.push('/mail/compose')
-    // What was written lies in one of the user's own boxes.
+  /** It lies in one of the user's own boxes. */
+  private async showWritten() {
     if ((this.boxes.selected?.groupCode ?? 0) < 0) await this.rows.list.refresh()
   }
 

@@ -4,6 +4,7 @@ import { login, setCurrentSession } from '@/core/session'
 import { pages } from '@/ui/page-stack/pages'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { users, type User } from '../../../sample-server/data/users.ts'
+import { boxIds } from '../record/mail-record'
 import { MailListPage } from './mail-list-page'
 import { MailRows } from './mail-rows'
 
@@ -59,16 +60,19 @@ it.each([
 it('what is done in one list shows in the one below it, too', async () => {
   const [below, above] = [newList(), newList()]
   for (const list of [below, above]) await list.loadMore()
-  const [noted, deleted] = above.rows
-  if (!noted || !deleted) throw new Error('too few mails')
+  const [noted, deleted, returned] = above.rows
+  if (!noted || !deleted || !returned) throw new Error('too few mails')
   vi.spyOn(pages, 'push').mockImplementation(async (_, mail) => {
     if (mail === deleted) return true
+    if (mail === returned) returned.group_id = boxIds.drafts
     return void (noted.note_content = 'urgent')
   })
-  for (const mail of [noted, deleted]) await above.openRow(mail)
+  for (const mail of [noted, deleted, returned]) await above.openRow(mail)
   for (const list of [below, above]) {
     expect(list.rows[0]?.note_content).toBe('urgent')
-    expect(list.findRow(list.rowKey(deleted))).toBeUndefined()
+    for (const mail of [deleted, returned]) {
+      expect(list.findRow(list.rowKey(mail))).toBeUndefined()
+    }
   }
 })
 

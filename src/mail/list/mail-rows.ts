@@ -17,9 +17,8 @@ import type { MailControlSet } from '../accounts/control-set'
 import { pickMailLabel } from '../labels/labels'
 import { showMailActionSheet } from '../actions/mail-action-sheet'
 import { isMailOwnedByCurrentUser } from '../record/mail-owner'
-import { operationDone } from '../actions/status-actions'
+import { deleteAsSeen, operationDone } from '../actions/status-actions'
 import { mailService } from '../mail-service'
-import { omitDeleted } from '../record/fetch-mail'
 import { isPinned, parseMailRecord, type MailRecord } from '../record/mail-record'
 
 /** Told to all lists: what is done among the results of a search concerns the one below them, too. */
@@ -93,12 +92,12 @@ export class MailRows extends Model {
 
   /** What became of the mail there decides whether it still belongs here. */
   private async openMailFromList(mail: MailRecord) {
-    const wasSent = mail.sent === '1'
+    const { group_id } = mail
     const wasForApproval = isMailOwnedByCurrentUser(mail)
     const hasLeft = await pages.push<boolean>('/mail/view', mail)
-    const isSent = mail.sent === '1' && !wasSent
+    const hasMoved = mail.group_id !== group_id
     const isJudged = wasForApproval && !isMailOwnedByCurrentUser(mail)
-    tell([mail], hasLeft || isSent || isJudged ? 'gone' : 'edited')
+    tell([mail], hasLeft || hasMoved || isJudged ? 'gone' : 'edited')
   }
 
   private follow({ mails, change }: MailsChanged) {
@@ -194,10 +193,11 @@ export class MailRows extends Model {
   }
 
   private async deleteMails(mails: readonly MailRecord[]) {
-    const id = (await omitDeleted(mails)).map((mail) => mail.id)
-    if (id.length && !(await this.session.postForResult('mail/batch-delete', { id }))) return false
-    tell(mails, 'gone')
-    return true
+    const gone = await deleteAsSeen(mails, (id) =>
+      this.session.postForResult('mail/batch-delete', { id }),
+    )
+    tell(gone, 'gone')
+    return gone.length === mails.length
   }
 }
 

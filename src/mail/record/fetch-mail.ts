@@ -1,5 +1,4 @@
 import { shallowReactive } from 'vue'
-import { fewAtATime } from '@/core/few-at-a-time'
 import { isJsonMap } from '@/core/json'
 import { RequestError } from '@/core/requests'
 import { currentSession, type UserSession } from '@/core/session'
@@ -23,19 +22,6 @@ export async function findMailById(session: UserSession, id: number, signal?: Ab
 
 export const isDeleted = ({ group_id }: MailRecord) =>
   group_id === boxIds.deleted || group_id === boxIds.destroyed
-
-/**
- * Those of the mails that can still be deleted. One that has gone to the deleted ones meanwhile would be destroyed for good by
- * a second time.
- */
-export async function omitDeleted(mails: readonly MailRecord[]) {
-  const session = currentSession()
-  const current = await fewAtATime(mails, ({ id }) => findMailById(session, id ?? 0))
-  return mails.filter((mail, index) => {
-    const now = current[index]
-    return now && isDeleted(now) === isDeleted(mail)
-  })
-}
 
 /** Each of them makes another mail of it. */
 const written = ['file_guid', 'subject', 'to_addr', 'cc_addr', 'bcc_addr', 'attached'] as const

@@ -36,12 +36,12 @@ async function freePort() {
 
 const listener = (name: string, port: number) => `inet_listener ${name} {\nport = ${port}\n}`
 
-/** At the second address it speaks without encryption. */
+/** At the second address it speaks without encryption; at the third one it takes no password then. */
 const settings = (folder: string) => `
 base_dir = ${folder}/run
 log_path = ${folder}/log
 protocols = imap pop3
-listen = 127.0.0.1, 127.0.0.2
+listen = 127.0.0.1, 127.0.0.2, 127.0.0.3
 ssl = yes
 ssl_cert = <${folder}/cert.pem
 ssl_key = <${folder}/key.pem
@@ -49,6 +49,9 @@ disable_plaintext_auth = no
 auth_failure_delay = 0
 local 127.0.0.2 {
   ssl = no
+}
+local 127.0.0.3 {
+  disable_plaintext_auth = yes
 }
 mail_location = maildir:${folder}/mail
 first_valid_uid = 1
@@ -169,5 +172,7 @@ describe.skipIf(missing)(`with Dovecot${reason}`, () => {
     // An account that asks for no encryption takes it where it can have it.
     const mailbox = await openPop3Mailbox(login(ports.pop3, other))
     await mailbox.quit()
+    const strict = login(ports.imap, { host: '127.0.0.3' })
+    await expect(openImapMailbox(strict, 'inbox')).rejects.toMatchObject({ kind: 'unprotected' })
   })
 })

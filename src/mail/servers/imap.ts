@@ -51,6 +51,9 @@ class ImapClient {
     if (abilities.includes('AUTH=PLAIN')) {
       await this.ask('AUTHENTICATE PLAIN', plainCredentials(login))
     } else {
+      // Such a server takes no password in the open, and it must not travel for nothing.
+      const isInVain = !login.tls && abilities.includes('LOGINDISABLED')
+      if (isInVain) throw new MailServerError('unprotected')
       await this.ask(`LOGIN ${quoted(login.userName)} ${quoted(login.password)}`)
     }
     // Some providers open a mailbox only to programs that tell their name.

@@ -129,6 +129,26 @@ test.each([
   expect([row.data.commamt, row.data.discountamt]).toEqual(amounts)
 })
 
+test('fees count at the rate of their bill, and those in its own currency as they are', async () => {
+  const dollars = page.head.findFormField('moneykindid')?.value
+  expect(textOf(dollars)).toBe('2')
+  enter(page.head, { exchangerate: '7.05' })
+  const block = partOf(page.bill, 'fee')
+  await block.load()
+  block.removeRecords(...block.table.rows.keys())
+  const row = await openCard('cost')
+  for (const [moneykind, amount] of [
+    ['1', '730'],
+    ['1', '705'],
+    ['2', '100'],
+  ] as const) {
+    const fee = block.addRecord({ moneykind })
+    if (fee) enter(fee, { amount })
+  }
+  await page.edited.engine?.finishCalculation()
+  expect(row.data.contractfeesum).toBe(303.55)
+})
+
 test('sums that another program has written are no change for who only looks at them', async () => {
   const [sums] = partOf(page.bill, 'bill_sum').table.rows.values()
   const memo = textOf(sums?.data.tqtymemo)

@@ -21,6 +21,9 @@ const operations: Partial<Record<ApprovalOperationKind, [audit_type: number, sta
 
 /** Products are approved apart from bills: each as a whole or, where the company wants it so, each specification. */
 export class ProductReview extends ReviewModel {
+  /** Each has but one step. */
+  protected override readonly steps = []
+
   constructor(
     private readonly subject: 'product' | 'spec' = 'product',
     private readonly onDone?: (status: string) => void,
@@ -59,7 +62,6 @@ export function specificationApproval(row: JsonMap, block: BillBlock): SwipeActi
     if (stored) stored.data.specapprovestatus = status
     fireAppEvent(new SpecificationReviewed(id, status))
   }
-  // Nobody approves what he hasn't read.
   const check = async () => {
     const now = await fetchSpecification(block, id)
     const shown = block.table.rows.get(id)
@@ -80,10 +82,7 @@ export function specificationApproval(row: JsonMap, block: BillBlock): SwipeActi
   const start = async (operation: ApprovalOperationKind) => {
     // Others would approve what the server has, and a save would then change it unseen.
     if (block.isModified) return showWarningToast(translateKey('product.save_first'))
-    await showApprovalSheet(review, operation, [id], {
-      recheck,
-      ...(operation === 'aotPass' && { check }),
-    })
+    await showApprovalSheet(review, operation, [id], { recheck, check })
   }
   const entries = approvalRules
     .filter((rule) => rule.before_approve_value.split(',').includes(before))

@@ -34,8 +34,8 @@ const passTaskTypeOn: FieldRule = {
 /** The server compares what is to be done with stored goods and what was: it hears of both whenever they are saved. */
 const tellTaskType: EditRules['follow'] = (goods, { bill }) => {
   const typeIn = (row?: RecordRowModel) => row?.findFormField('tasktype')?.loadedValue
-  // Goods can have a type of their own.
-  const type = typeIn(goods) ?? typeIn(bill.head)
+  // Goods can have a type of their own. 0 is none.
+  const type = Number(typeIn(goods)) || typeIn(bill.head)
   if (goods.isNew || type === undefined) return
   for (const name of ['oldtasktype', 'tasktype']) {
     const field = goods.findFormField(name)

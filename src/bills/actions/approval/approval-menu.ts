@@ -25,10 +25,8 @@ export async function buildApprovalMenu(
     const id = approvalIdOf(record, fields)
     const rows = await showApprovalSheet(review, operation, [id], {
       recheck: (isDone) => tellCurrentState(model, record, listener, isDone ? {} : undefined),
-      // Nobody decides on what he hasn't read.
       async check() {
-        const decides = operation === 'aotPass' || operation === 'aotReturnDraft'
-        const changed = decides && (await findChanged(model, record, seen))
+        const changed = await findChanged(model, record, seen)
         if (!changed) return true
         await tellCurrentState(model, record, listener, changed)
         throw new Error(translateKey('common.changed_meanwhile'))

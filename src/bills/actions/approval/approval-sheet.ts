@@ -35,8 +35,11 @@ const captionKeys: Record<ApprovalOperationKind, string> = {
 export const approvalOperationCaption = (operation: ApprovalOperationKind) =>
   translateKey(captionKeys[operation])
 
+/** Nobody decides on what he hasn't read. */
+const decisions: readonly ApprovalOperationKind[] = ['aotPass', 'aotReturnDraft']
+
 interface Checks {
-  /** Asked before: tells whether the operation may run, or fails with the reason why not. */
+  /** Asked before a decision: tells whether it may be sent, or fails with the reason why not. */
   check?: () => Promise<boolean>
   /**
    * Asked later if no answer came: tells whether the records have gone on. `isDone`: the operation has been carried out,
@@ -79,7 +82,12 @@ export async function showApprovalSheet(
   let isDoneBefore = false
   const mayRun = await prepareOperation(async () => {
     isDoneBefore = await hasArrived()
-    return isDoneBefore || (check?.() ?? true)
+    if (isDoneBefore) return true
+    const [isAllowed = true] = await Promise.all([
+      decisions.includes(operation) ? check?.() : undefined,
+      review.noteLog({ operation, ids }),
+    ])
+    return isAllowed
   })
   if (!mayRun) return undefined
   if (isDoneBefore) {
@@ -97,6 +105,7 @@ export async function showApprovalSheet(
     const hasGoneOn = await recheck(hasArrivedMeanwhile)
     const isKnown = hasArrivedMeanwhile || hasGoneOn
     if (isKnown) {
+      review.forget({ operation, ids })
       unsent.delete(purpose)
       tell()
     }

@@ -13,6 +13,8 @@ test('the income is edited with the fields of its own form, whatever the budget 
   for (const form of server.store.forms.filter(({ id }) => id === budgetForm)) {
     form.layout = { columns: ['productsum'], card: [['productsum']] }
   }
+  const options = server.store.dictionaries.find(({ name }) => name === 'DictSysOption')
+  if (options) options.rows = () => [{ code: 41, name: '1' }]
   await startSignedInSession(await login('demo123', 'demo'))
   const { blocks } = new Bill(await getOrCreateModuleModel(sale), -1)
   const costs = blocks.find(({ name }) => name === 'cost')

@@ -1,7 +1,7 @@
 import { translateKey } from '@/core/translations'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
+import { valuesOfCopy, type ImportFieldValue } from '@/formulas/page'
 import type { Bill } from '../../model/bill'
 import type { BillBlock } from '../../model/bill-block'
 import type { CarriedChange, Origin } from './carried-change'
@@ -121,10 +121,7 @@ function putIn(
     const isOpen = field.value === undefined || field.isIncomplete || field.isUnanswered
     if (field.assigned && isOpen) added.findFormField(field.field_name)?.takeOver(field)
   }
-  const values = valuesOfRow(target, added).map((value) => {
-    const field = row.findFormField(value.fieldName)
-    return { ...value, isCalculated: !!field && origin.isCalculated(field) }
-  })
+  const values = valuesOfCopy(target, { from: row, to: added }, origin.isCalculated)
   const below = block.childBlocks.flatMap((child, index) => {
     const targetChild = target.childBlocks[index]
     if (!targetChild) return []

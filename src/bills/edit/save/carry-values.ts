@@ -38,7 +38,7 @@ export function changesOfValues(
       const redo = () => to.findFormField(field.field_name)?.takeOver(field)
       return { field, rival, isThere, redo }
     }),
-    ...results.flatMap((field) => carryResult(field, { from, to, target })),
+    ...results.flatMap((field) => carryResult(field, { from, to, sent: sent.get(from), target })),
   ]
 }
 
@@ -48,19 +48,26 @@ function isSame(field: FormField, to: RecordRowModel) {
   return !!target && getFieldTypedValue(field) === getFieldTypedValue(target)
 }
 
-/** A formula that fails in the newer version, or keeps what it finds, would leave what stood there before. */
+/**
+ * A formula that fails in the newer version, or keeps what it finds, would leave what stood there before. What others have
+ * written there stays, unless it was for goods in whose place the user has chosen others.
+ */
 function carryResult(
   field: FormField,
-  { from, to, target: block }: Pick<Versions, 'from' | 'to'> & Pick<Place, 'target'>,
+  { target: block, ...versions }: Omit<Versions, 'block'> & Pick<Place, 'target'>,
 ): CarriedChange[] {
-  const { field_name, definition } = field
+  const { from, to } = versions
+  const { field_name } = field
   const there = to.findFormField(field_name)
-  if (!there || isSame(field, to) || isOthers(definition.dataKey, { from, to })) return []
+  const product = from.findFormField('productid')
+  const chosen = product?.assigned && !isSame(product, to) ? product : undefined
+  if (!there || isSame(field, to) || (!chosen && isTheirs(field, versions))) return []
   const redo = (values: ImportFieldValue[]) => {
     there.takeOver(field)
     values.push({ block, row: to, fieldName: field_name, isCalculated: true })
   }
-  return [{ field, redo }]
+  // It gives way with the goods.
+  return [{ field, rival: chosen && isTheirs(chosen, versions) ? '' : undefined, redo }]
 }
 
 interface Versions {
@@ -75,19 +82,20 @@ function findRival(field: FormField, { from, to, sent, block }: Versions) {
   const { dataKey } = field.definition
   const show = (value: unknown) => formatFieldValueForDisplay(field.definition, value)
   const [mine, theirs] = [show(field.value), show(to.data[dataKey])]
-  const isTheirs = from.isNew
-    ? !!block?.isCard && !['', show(0)].includes(theirs)
-    : isOthers(dataKey, { from, to })
-  const isOwn = !!sent && showsSame(field.definition, sent, to.data)
-  if (!isTheirs || theirs === mine || isOwn) return undefined
+  const isFilled = !!block?.isCard && !['', show(0)].includes(theirs)
+  if ((from.isNew && !isFilled) || theirs === mine) return undefined
+  if (!isTheirs(field, { from, to, sent })) return undefined
   if (field.is_readonly || !editorKindOf(field)) return ''
   const place = block ? `${nameOf(block, from)}, ` : ''
   return translateKey('common.others_wrote', `${place}${field.label}`, theirs, mine)
 }
 
-/** Whether somebody else has written the value of a stored record meanwhile. */
-const isOthers = (dataKey: string, { from, to }: Pick<Versions, 'from' | 'to'>) =>
-  textOf(receivedValue(from, dataKey)) !== textOf(receivedValue(to, dataKey))
+/** Whether somebody else has written a value meanwhile. What the last save of the user has sent is his own. */
+function isTheirs({ definition }: FormField, { from, to, sent }: Omit<Versions, 'block'>) {
+  if (sent && showsSame(definition, sent, to.data)) return false
+  const [before, now] = [from, to].map((row) => receivedValue(row, definition.dataKey))
+  return textOf(before) !== textOf(now)
+}
 
 /** The server writes names in any letter case. */
 function receivedValue({ received }: RecordRowModel, dataKey: string) {

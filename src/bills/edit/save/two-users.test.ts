@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import product from '@/modules/product'
 import sale from '@/modules/sale'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { panels } from '@/ui/dialogs/panels'
 import { overlay } from '@/ui/overlay'
 import {
@@ -73,6 +74,49 @@ test.each([
     expect((await storedGoods(id))[0]?.price).toBe(price)
   },
 )
+
+test.each([
+  ['another price', 2986, (row: RecordRowModel) => type(row, { price: '4.38' })],
+  ['another product', 2989, (row: RecordRowModel) => choose(row, 'goodscode', 'K1050')],
+])(
+  'a product that is chosen for goods keeps its price if a colleague has saved %s there',
+  async (_, id, change) => {
+    const [mine, theirs] = await openTwice(id)
+    const changeGoods = async (page: BillEditPage, write: typeof change) => {
+      const row = firstOf(page)
+      await page.edited.prepareRow(goodsOf(page), row)
+      await write(row)
+      await row.settle()
+      await page.edited.engine?.finishCalculation()
+      return row.data.price
+    }
+    await changeGoods(theirs, change)
+    await theirs.save()
+    const price = await changeGoods(mine, (row) => choose(row, 'goodscode', 'K1004'))
+    const question = vi.spyOn(panels, 'show').mockResolvedValue('yes')
+    await mine.save()
+    question.mockRestore()
+    expect((await storedGoods(id))[0]).toMatchObject({ goodscode: 'K1004', price })
+  },
+)
+
+test('goods have the price of the product that was chosen after a save without an answer', async () => {
+  const page = await editBill(sale, 2990)
+  const row = await addGoods(page, { goodsnum: '1' })
+  const chooseProduct = async (code: string) => {
+    await choose(row, 'goodscode', code)
+    await row.settle()
+    await page.edited.engine?.finishCalculation()
+  }
+  await chooseProduct('K1049')
+  server.disturb('sale/save', { loseAnswer: true })
+  await page.save()
+  server.disturb('sale/save')
+  await chooseProduct('K1004')
+  const { price } = row.data
+  await page.save()
+  expect((await storedGoods(2990)).at(-1)).toMatchObject({ goodscode: 'K1004', price })
+})
 
 test('a weight that was worked out stays when the size of a carton is emptied and a colleague has saved', async () => {
   const id = 2992

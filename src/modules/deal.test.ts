@@ -1,0 +1,90 @@
+import { expect, test, vi } from 'vitest'
+import { currentSession, login, startSignedInSession } from '@/core/session'
+import type { ModuleDefinition } from '@/bills/definition'
+import { overlay } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
+import type { BillModule } from '../../sample-server/data/modules/module.ts'
+import { purchase as purchaseData } from '../../sample-server/data/modules/purchase.ts'
+import { quotation as quotationData } from '../../sample-server/data/modules/quotation.ts'
+import { sale as saleData } from '../../sample-server/data/modules/sale.ts'
+import { settlement as settlementData } from '../../sample-server/data/modules/settlement.ts'
+import { shipment as shipmentData } from '../../sample-server/data/modules/shipment.ts'
+import { partOf } from '../../tests/unit/bill-parts.ts'
+import { choose, editBill, firstOf, goodsOf, type } from '../../tests/unit/edited-bill.ts'
+import { connectSampleServer } from '../../tests/unit/sample-server.ts'
+import production from './production'
+import purchase from './purchase'
+import quotation from './quotation'
+import sale from './sale'
+import settlement from './settlement'
+import shipment from './shipment'
+
+const server = await connectSampleServer()
+vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+
+const signIn = async (user: string) => startSignedInSession(await login('demo123', user))
+type Page = Awaited<ReturnType<typeof editBill>>
+
+/** What is stored of a new bill. */
+async function save(page: Page, module: BillModule) {
+  await page.edited.engine?.finishCalculation()
+  await page.save()
+  expect(overlay.content?.text).toBe('common.save_success')
+  const records = server.store.recordsOf(module)
+  const bill = records.all.at(-1) ?? {}
+  return { bill, rowsOf: (table: string) => records.rowsOf(table, bill) }
+}
+
+const makeFrom = (module: ModuleDefinition, importKind: number, { id }: { id?: unknown }) =>
+  editBill(module, -1, { source: { importKind, ids: [`${id}`] } })
+
+async function approve({ approvalType }: BillModule, { id }: { id?: unknown }) {
+  await signIn('boss')
+  for (const result of [1, 4]) {
+    const data = { audit_type: approvalType, flow_id: 1, reviewer: 'boss', bill_ids: [id], result }
+    await currentSession().getPostData('review/exec', { data })
+  }
+}
+
+test('a deal keeps its terms from the quotation to the settlement, and nothing of it is done twice', async () => {
+  await signIn('xuhan')
+  const offer = await editBill(quotation)
+  await choose(offer.head, 'custname', 'Istafield')
+  await choose(offer.head, 'moneykindid', 'USD')
+  await offer.edited.imports.runImport(160003, 'spec-110')
+  type(firstOf(offer), { goodsnum: '100', price: '6.5' })
+  const quoted = await save(offer, quotationData)
+
+  const contract = await makeFrom(sale, 170002, quoted.bill)
+  const cost = partOf(contract.bill, 'cost')
+  const card = cost.openCard()
+  if (!card) throw new Error('no costs')
+  await contract.edited.prepareRow(cost, card)
+  type(card, { discountrate: '7.5', commrate: '3' })
+  const sold = await save(contract, saleData)
+  // 3 % of 650 are 19.50, and 7.5 % of the rest 47.29.
+  const net = { productsum: 650, commamt: 19.5, discountamt: 47.29, contractamt: 583.21 }
+  expect(sold.rowsOf('cost')).toMatchObject([net])
+  await approve(saleData, sold.bill)
+
+  const order = await makeFrom(purchase, 210106, sold.bill)
+  await choose(order.head, 'custname', '有限公司')
+  const bought = await save(order, purchaseData)
+  const { contractno } = sold.bill
+  expect(bought.bill).toMatchObject({ moneykind: '1', totalprice: 5478 })
+  expect(bought.rowsOf('product')).toMatchObject([{ price: 54.78, amount: 5478, contractno }])
+  for (const [module, importKind] of [
+    [purchase, 210106],
+    [production, 200005],
+  ] as const) {
+    const again = await makeFrom(module, importKind, sold.bill)
+    expect(goodsOf(again).recordsOf()).toEqual([])
+  }
+
+  const shipped = await save(await makeFrom(shipment, 300101, sold.bill), shipmentData)
+  expect(shipped.rowsOf('cost')).toMatchObject([net])
+  await approve(shipmentData, shipped.bill)
+  const settled = await save(await makeFrom(settlement, 310203, shipped.bill), settlementData)
+  expect(settled.rowsOf('cost')).toMatchObject([net])
+  expect(goodsOf(await makeFrom(settlement, 310203, shipped.bill)).recordsOf()).toEqual([])
+})
