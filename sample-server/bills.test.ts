@@ -102,7 +102,8 @@ describe('a list', () => {
     expect(await owners('xuhan')).toEqual(new Set(['xuhan']))
     expect(await owners('linyue')).toEqual(new Set(['linyue', 'xuhan', 'fangzhi']))
     expect((await owners('demo')).size).toBeGreaterThan(5)
-    expect((await list('warehouse')).err_code).toBe(403)
+    const quotations = { ...listBody, module_id: 1600 }
+    expect((await post('warehouse', 'quotation/query', quotations)).err_code).toBe(403)
 
     const boxesOf = async (user: string) =>
       columnOf((await post(user, 'box/get', { module_id: 1700 })).result, 'box_name')
@@ -194,12 +195,37 @@ describe('saving', () => {
     const { result } = await save('xuhan', -1, edit(1, head, goods))
     const [id, number] = columnOf(result, 'value')
     expect(number).toMatch(/^SC2403\d{4}$/)
+    // The log tells of the goods as well.
+    expect(server.store.operationLog.at(-1)?.log).toBe('APP编辑\r\nAPP编辑')
     expect((await list('demo')).result[0]).toMatchObject({ id, contractno: number })
     expect((await post('demo', 'sale/product', { bill_id: id })).result).toMatchObject([
       { goodscode: 'K1001', goodsnum: 5, contractid: id },
     ])
     const again = await save('xuhan', -1, edit(1, { ...head, contractno: number }))
     expect(again.err_msg).toContain('exists already')
+  })
+
+  test('a new contract has nothing that nobody entered, and of its goods what their product knows', async () => {
+    const goods = { ...line, productid: 1, specid: 10 }
+    const inspector = {
+      custom_fields: [{ name: 'inspector', value: 'YH--**' }],
+      fields: { ...head, _inspector: '0\\12\\4\\2\\0\u000312' },
+    }
+    const product = { data: [edit(1, goods, { id: -1 })] }
+    const { result } = await save('xuhan', -1, { ...edit(1, {}, { product }), ...inspector })
+    const bill_id = Number(result[0]?.value)
+    const place = { module_id: 1700, bill_id }
+    const files = { ...place, catalog_id: 1700, file_type: 1, is_third: false }
+    const made = [
+      post('boss', 'customize/attachment', files),
+      post('boss', 'customize/data', { ...place, track_id: 0, id: 1711 }),
+      post('boss', 'common/bank-info-data', place),
+    ]
+    expect((await Promise.all(made)).map((answer) => answer.result)).toEqual([[], [], []])
+    expect((await post('boss', 'sale/product', { bill_id })).result).toMatchObject([
+      { costprice: 34.82, cdhsno: '7615109010', cdhsname: '晨露平底煎锅', addtaxrate: 13 },
+    ])
+    expect(await contract('boss', bill_id)).toMatchObject({ inspector: 'YH--01' })
   })
 
   test('keeps files and the rows of customised tables', async () => {
@@ -276,7 +302,7 @@ describe('saving', () => {
     expect(await contract('demo', id)).toMatchObject({ chgno: 1, approvestatus: '0' })
     expect((await post('xuhan', 'sale/apply-change', change)).err_msg).toContain('in progress')
 
-    const print = { module_id: 1700, catalog_id: 1700, guid: 'report-1700-0', bill_ids: `${id}` }
+    const print = { module_id: 1700, catalog_id: 1700, guid: 'report-1700-1', bill_ids: `${id}` }
     const { result } = await post<Row>('xuhan', 'report/print', print)
     const fetchReport = (path: string) =>
       fetch(`http://127.0.0.1:${server.port}/file/${path}/${result.file_guid}`)
@@ -284,7 +310,10 @@ describe('saving', () => {
     await expect
       .poll(async () => (await fetchReport('report-check')).status, { timeout: 10_000 })
       .toBe(200)
-    expect(await (await fetchReport('report')).text()).toContain(`${running?.contractno}`)
+    const text = await (await fetchReport('report')).text()
+    for (const shown of [`${running?.contractno}`, 'Contract no.']) expect(text).toContain(shown)
+    // Customers get it.
+    expect(text).not.toMatch(/cost/i)
   })
 
   test('a deleted draft lies in the trash until that is emptied', async () => {
@@ -295,5 +324,7 @@ describe('saving', () => {
     expect(columnOf((await list('xuhan', { box_id: 16 })).result, 'id')).toContain(id)
     await post('xuhan', 'sale/batch-clear', { data: [id] })
     expect(await contract('xuhan', id)).toBeNull()
+    // Its number may still stand elsewhere.
+    expect((await save('xuhan', -1, edit(1, head))).result[0]?.value).toBeGreaterThan(id)
   })
 })

@@ -28,9 +28,16 @@ export const quickSearchFields = {
 type PageQuery = Body<typeof pageFields>
 type ListQuery = PageQuery & Partial<Body<typeof listFields>>
 
-/** The asked page of the rows in the asked range of dates, in the asked order. */
-export function queryRows(rows: readonly Row[], query: ListQuery): Page<Row> {
-  return pageRows(sortRows(filterByDate(rows, query), query.sort ?? []), query)
+/**
+ * The asked page of the rows in the asked range of dates, in the asked order. `columns`: what rows can have although none
+ * does yet.
+ */
+export function queryRows(
+  rows: readonly Row[],
+  query: ListQuery,
+  columns: readonly string[] = [],
+): Page<Row> {
+  return pageRows(sortRows(filterByDate(rows, query), query.sort ?? [], columns), query)
 }
 
 /** Most lists count their pages from 1. */
@@ -99,9 +106,10 @@ export const isWithin = (time: unknown, [from, to]: readonly string[]) =>
   (!from || `${time}` >= from) && (!to || `${time}` < to)
 
 /** Names are understood in any letter case. */
-const columnOf = (rows: readonly Row[], name: string) => {
+const columnOf = (rows: readonly Row[], name: string, others: readonly string[] = []) => {
   const wanted = name.toLowerCase()
-  return Object.keys(rows[0] ?? {}).find((column) => column.toLowerCase() === wanted)
+  const columns = [...Object.keys(rows[0] ?? {}), ...others]
+  return columns.find((column) => column.toLowerCase() === wanted)
 }
 
 function filterByDate(rows: readonly Row[], { date_field, date_range }: ListQuery) {
@@ -114,10 +122,14 @@ function filterByDate(rows: readonly Row[], { date_field, date_range }: ListQuer
 
 const textOrder = new Intl.Collator('zh', { numeric: true })
 
-function sortRows(rows: readonly Row[], sort: NonNullable<ListQuery['sort']>) {
+function sortRows(
+  rows: readonly Row[],
+  sort: NonNullable<ListQuery['sort']>,
+  columns: readonly string[],
+) {
   if (!rows.length) return rows
   const orders = sort.map(({ field_name, order }) => {
-    const field = columnOf(rows, field_name)
+    const field = columnOf(rows, field_name, columns)
     if (!field) {
       throw malformedField('sort', { zh: '已有字段的列表', en: 'a list of existing fields' })
     }

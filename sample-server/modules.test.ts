@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { followUpKinds } from './data/follow-ups.ts'
 import { billModules } from './data/modules/index.ts'
 import { customer } from './data/modules/customer.ts'
-import type { Row } from './data/modules/module.ts'
+import { moduleOf, type Row } from './data/modules/module.ts'
 import { sale } from './data/modules/sale.ts'
 import { startSampleServer, type SampleServer } from './server.ts'
 
@@ -17,6 +17,12 @@ beforeAll(async () => {
   }
 })
 afterAll(() => server.close())
+
+function recordsOf(id: number) {
+  const module = moduleOf(id)
+  if (!module) throw new Error(`no module ${id}`)
+  return server.store.recordsOf(module)
+}
 
 async function post(user: string, path: string, body: object) {
   const response = await fetch(`http://127.0.0.1:${server.port}/app/v1/${path}`, {
@@ -134,6 +140,74 @@ test('what has been bought of a contract is not offered again', async () => {
   expect((await waiting()).map(({ id }) => id)).not.toContain(contract?.id)
 })
 
+test('what was checked comes in once, the accepted goods apart from the rejected', async () => {
+  const [checks, inbound] = [recordsOf(6321), recordsOf(6315)]
+  const head = { id: checks.nextId, status: '0', execstatus: '1' }
+  const goods = { examineid: head.id, recguid: 'checked', goodsnum: 50, price: 2, grossweight: 10 }
+  checks.put(head)
+  checks.putRows('product', head, [{ ...goods, eligiblenum: 45, uneligiblenum: 5 }])
+  const offered = async (kind: number): Promise<Row[]> => {
+    const condition = { field_name: 'examineid', data: [`${head.id}`] }
+    return (await post('boss', 'import/data', { import_detail_id: kind * 100 + 2, condition }))
+      .result
+  }
+  const [accepted] = await offered(631502)
+  expect(accepted).toMatchObject({ goodsnum: 45, amount: 90, grossweight: 9 })
+  expect(await offered(631501)).toMatchObject([{ goodsnum: 5, amount: 10, grossweight: 1 }])
+  const bill = { id: inbound.nextId, status: '0', execstatus: '0' }
+  inbound.put(bill)
+  inbound.putRows('product', bill, [{ sourceguid: accepted?.recguid, num: 45 }])
+  expect(await offered(631502)).toEqual([])
+  expect(await offered(631501)).toMatchObject([{ goodsnum: 5 }])
+})
+
+test('a bill that is broken off keeps no more than what others have made of it', () => {
+  const [tasks, orders] = [recordsOf(1801), recordsOf(2101)]
+  const left = () =>
+    server.store
+      .leftBy([1801])([{ recguid: 'sold', goodsnum: 10 }])
+      .map(({ goodsnum }) => goodsnum)
+  const task = { id: tasks.nextId, status: '0', execstatus: '1' }
+  tasks.put(task)
+  tasks.putRows('product', task, [{ recguid: 'planned', sourceguid: 'sold', goodsnum: 10 }])
+  const order = { id: orders.nextId, status: '0', execstatus: '1' }
+  orders.put(order)
+  orders.putRows('product', order, [{ sourceguid: 'planned', goodsnum: 1, unitrate: 4 }])
+  expect(left()).toEqual([])
+  tasks.put({ ...task, execstatus: '3' })
+  expect(left()).toEqual([6])
+})
+
+test('what was received of a notice is not proposed again when its code is scanned', async () => {
+  const [notices, inbound] = [recordsOf(6301), recordsOf(6312)]
+  const notice = { id: notices.nextId, status: '0', execstatus: '1' }
+  const rows = ['first', 'second'].map((recguid) => ({ recguid, goodscode: 'S1', goodsnum: 9 }))
+  notices.put(notice)
+  notices.putRows('product', notice, rows)
+  const bill = { id: inbound.nextId, status: '0', execstatus: '1' }
+  inbound.put(bill)
+  inbound.putRows('product', bill, [{ sourceguid: 'first', num: 9 }])
+  const { result } = await post('boss', 'purchaseInstore/code', { value: 'S1', id: notice.id })
+  expect(result).toMatchObject([
+    { source_guid: 'second', field_name_num: 9 },
+    { source_guid: 'first', field_name_num: 0 },
+  ])
+})
+
+test('a product is found by the number of each of its specifications, also a new one', async () => {
+  const products = recordsOf(501)
+  const own = { productid: products.nextId, status: '0', goodscode: 'NEW', goodsunit: 'SET' }
+  products.put(own)
+  products.putRows('spec', own, [{ productid: own.productid, specno: 'NEW-7', goodsunit: '' }])
+  const find = async (filter: string) => {
+    const body = { dict_name: 'DictInputProduct', filter, page_size: 9, page_index: 1 }
+    return (await post('boss', 'dictionary/fetch-data', body)).result
+  }
+  expect(await find('G1299-2')).toMatchObject([{ id: 299, specno: 'G1299-2' }])
+  expect(await find('G1299')).toMatchObject([{ id: 299, specno: 'G1299-1' }])
+  expect(await find('NEW')).toMatchObject([{ id: own.productid, specno: 'NEW-7', unit: 'SET' }])
+})
+
 test('suppliers are offered for a purchase, and customers for a contract', async () => {
   const ids = async (import_detail_id: number) => {
     const body = { dict_name: 'DictCustFast', import_detail_id, page_size: 20, page_index: 1 }
@@ -163,14 +237,20 @@ test('a mail finds the contact of a new customer', async () => {
   expect(known.result).toMatchObject({ customer: { name: 'Nordlys' }, contact: { name: 'Mette' } })
 })
 
-test('a new contract is followed up as soon as it is approved', () => {
+test('a new contract is followed up as soon as it is approved, until it is broken off', () => {
   const { followUps } = server.store
   const records = server.store.recordsOf(sale)
   const [kind] = followUpKinds
   const id = records.nextId
-  const isFollowed = () => !!kind && followUps.recordsOf(kind).has(id)
+  const followUp = () => kind && followUps.recordsOf(kind).get(id)
+  const isFollowed = () => !!followUp()
   records.put({ id, status: '0', execstatus: '0' })
   expect(isFollowed()).toBe(false)
   records.put({ id, status: '0', execstatus: '1' })
-  expect(isFollowed()).toBe(true)
+  Object.assign(followUp() ?? {}, { remark: 'on its way' })
+  const deliverydate = '2027-05-01 00:00:00'
+  records.put({ id, status: '0', execstatus: '1', deliverydate })
+  expect(followUp()).toMatchObject({ remark: 'on its way', deliverydate })
+  records.put({ id, status: '0', execstatus: '3' })
+  expect(isFollowed()).toBe(false)
 })

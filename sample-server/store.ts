@@ -17,7 +17,9 @@ import { makeForms } from './data/forms/index.ts'
 import type { ModuleId } from './data/modules/catalogue.ts'
 import { contactInfo } from './data/modules/contact-info.ts'
 import { customer } from './data/modules/customer.ts'
-import { moduleOf, type BillModule } from './data/modules/module.ts'
+import type { InPlace } from './data/modules/imports.ts'
+import { moduleOf, takersFrom, type BillModule, type Row } from './data/modules/module.ts'
+import { product } from './data/modules/product.ts'
 import { sale } from './data/modules/sale.ts'
 import { storage } from './data/modules/storage.ts'
 import { users } from './data/users.ts'
@@ -81,7 +83,10 @@ export class Store {
   readonly approvalLog: ApprovalLogEntry[] = []
   readonly operationLog: OperationLogEntry[] = []
   deviceBindings = structuredClone(deviceBindings)
-  readonly dictionaries = makeDictionaries(() => this.recordsOf(customer))
+  readonly dictionaries = makeDictionaries(
+    () => this.recordsOf(customer),
+    () => this.recordsOf(product),
+  )
   readonly forms = makeForms()
   /** What the app is told when it looks for an upgrade. */
   newestAppVersion = packageInfo.version
@@ -120,8 +125,15 @@ export class Store {
   }
 
   /** Works out what the bills of some modules have left of goods. */
-  leftBy(modules: ModuleId[]) {
-    return leftBy(modules.flatMap((id) => moduleOf(id) ?? []).map((other) => this.recordsOf(other)))
+  leftBy(modules: ModuleId[] = [], inPlace?: InPlace) {
+    const leftOf = leftBy(this.recordsOfAll(modules), ({ module }) =>
+      this.recordsOfAll(takersFrom(module)),
+    )
+    return (goods: Row[]) => leftOf(inPlace ? goods.flatMap<Row>(inPlace) : goods)
+  }
+
+  private recordsOfAll(modules: ModuleId[]) {
+    return modules.flatMap((id) => moduleOf(id) ?? []).map((module) => this.recordsOf(module))
   }
 
   /** Sends what is due; a real server does so by itself. */

@@ -29,7 +29,7 @@ async function choose(page: Page, name: string, text: string) {
 }
 
 async function openGoods(page: Page) {
-  await top(page).getByRole('tab', { name: 'Product' }).tap()
+  await top(page).getByRole('tab', { name: 'Goods' }).tap()
   await expect(button(page, 'Add')).toBeInViewport({ ratio: 1 })
 }
 

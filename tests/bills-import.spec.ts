@@ -57,7 +57,7 @@ test('a contract is made from 30 rows of a quotation and found by a colleague', 
 
   const amount = amountOfChosenRows()
   await expect(total(page)).toHaveText(`EUR ${amount}`)
-  await top(page).getByRole('tab', { name: 'Product' }).tap()
+  await top(page).getByRole('tab', { name: 'Goods' }).tap()
   await expect(top(page).locator('.rows-frame header')).toContainText('30')
   await button(page, 'Save').tap()
   await expect(page.getByRole('heading', { name: 'Sales contract details' })).toBeVisible()

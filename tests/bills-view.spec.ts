@@ -18,7 +18,7 @@ async function openContracts(page: Page, address: string, user: string) {
 async function openFirst(page: Page, status: string) {
   await page.getByRole('button', { name: 'Sales contract', exact: true }).click()
   await page.locator('.bill-row-card').filter({ hasText: status }).first().click()
-  await expect(tab(page, 'Products')).toBeVisible()
+  await expect(tab(page, 'Goods')).toBeVisible()
 }
 
 test('from the list into a contract, its parts and back', async ({ page, address, erp }) => {
@@ -33,21 +33,21 @@ test('from the list into a contract, its parts and back', async ({ page, address
     // Its height is no whole number of pixels, as far as one scrolls is.
     await expect(head).not.toBeInViewport({ ratio: 0.02, timeout: 1000 })
   }).toPass()
-  await expect(tab(page, 'Products')).toBeInViewport()
+  await expect(tab(page, 'Goods')).toBeInViewport()
 
   erp.disturb('sale/product', { status: 500, body: '' })
-  await tab(page, 'Products').click()
+  await tab(page, 'Goods').click()
   await expect(part(page).getByRole('alert')).toBeVisible()
   await tab(page, 'Costs').click()
   await expect(part(page)).toContainText('Net amount')
   erp.disturb('sale/product')
-  await tab(page, 'Products').click()
+  await tab(page, 'Goods').click()
   await part(page).getByRole('button', { name: 'Tap to try again' }).click()
 
   const goods = part(page).locator('.record-card').first()
   const name = await goods.locator('strong').innerText()
   await goods.click()
-  await expect(top(page).getByRole('heading', { name: 'Products: details' })).toBeVisible()
+  await expect(top(page).getByRole('heading', { name: 'Goods: details' })).toBeVisible()
   await expect(part(page)).toContainText(name)
   await expect(part(page)).not.toContainText('Cost')
   await expect(part(page).locator('.picture-strip img').first()).toBeVisible()
@@ -86,7 +86,7 @@ test('who only looks contracts up may change nothing', async ({ page, address })
 })
 
 test('who has nothing to do with contracts finds none', async ({ page, address }) => {
-  await openContracts(page, address, 'warehouse')
-  await expect(page.getByRole('button', { name: 'Product', exact: true })).toBeVisible()
+  await openContracts(page, address, 'hejia')
+  await expect(page.getByRole('button', { name: 'Parcel', exact: true })).toBeVisible()
   await expect(page.getByRole('button', { name: 'Sales contract', exact: true })).toHaveCount(0)
 })

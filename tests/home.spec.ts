@@ -20,8 +20,8 @@ test('the working day starts on the home page', async ({ page, address }) => {
   await signIn(page)
   const title = page.locator('.page-holder h1')
 
-  await button(page, /New customers this month/).click()
-  await expect(title).toContainText('Customers')
+  await button(page, /Contracts to approve/).click()
+  await expect(title).toContainText('Contracts to approve')
   await goBack(page)
 
   // What a warning counts is what its list holds.

@@ -105,7 +105,7 @@ test('an order goes from the quotation to the payment, each step by another coll
   await button(buyer, 'Purchase finished goods').tap()
   await choose(buyer, 'Supplier', '有限公司')
   await choose(buyer, 'Currency', 'CNY')
-  await top(buyer).getByRole('tab', { name: 'Products' }).tap()
+  await top(buyer).getByRole('tab', { name: 'Goods' }).tap()
   // The part slides in.
   await expect(button(buyer, 'Add')).toBeInViewport({ ratio: 1 })
   await top(buyer).getByText('Quantity: ').first().tap()

@@ -7,7 +7,7 @@ import type { Store } from '../store.ts'
 export default (store: Store): Area => ({
   'authority/authority-users': call({ tag_num: 'integer' }, ({ body }) =>
     users
-      .filter(({ role }) => Object.values(authorityOf(role)).flat().includes(body.tag_num))
+      .filter((user) => Object.values(authorityOf(user)).flat().includes(body.tag_num))
       .map(({ code }) => code),
   ),
 
@@ -30,7 +30,7 @@ export default (store: Store): Area => ({
     is_admin: user.role === 'administrator',
     ui_scheme_id: user.schemeId,
     modules: modulesOf(user.role).join(','),
-    authority: authorityOf(user.role),
+    authority: authorityOf(user),
     ...managementScope(user),
   })),
 
@@ -68,7 +68,7 @@ function managementScope(user: User) {
       is_show: 1,
     })),
     manage_user_module: user.managed.length
-      ? Object.fromEntries(managed.map(({ code, role }) => [code, authorityOf(role)]))
+      ? Object.fromEntries(managed.map((other) => [other.code, authorityOf(other)]))
       : {},
   }
 }

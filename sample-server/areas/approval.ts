@@ -21,10 +21,16 @@ export default (store: Store): Area => {
     return rows.toSorted((a, b) => idOf(module, b) - idOf(module, a))
   }
 
+  const isApproved = ({ approvalType, approvalRights, approvalOption }: BillModule) => {
+    const options = store.dictionaries.find(({ name }) => name === 'DictSysOption')?.rows() ?? []
+    const isOn = ({ code, name }: Row) => Number(code) === approvalOption && name === '2'
+    return approvalType && approvalRights && (!approvalOption || options.some(isOn))
+  }
+
   return {
     'approval/get-modules': call({ approved: 'flag' }, ({ account: { user } }) =>
       billModules
-        .filter((module) => module.approvalType && module.approvalRights && mayOpen(user, module))
+        .filter((module) => isApproved(module) && mayOpen(user, module))
         .map(({ moduleId, approvalType, main }) => ({
           module_id: moduleId,
           module_name: main.caption.zh,

@@ -4,6 +4,7 @@ import {
   hiddenColumns,
   mayEdit,
   mayOpen,
+  refuse,
   seenOwners,
   without,
 } from '../bills/rights.ts'
@@ -26,7 +27,7 @@ import {
   messageQuickFields,
 } from '../data/area-search.ts'
 import { followUpKinds } from '../data/follow-ups.ts'
-import { pathOf } from '../data/forms/form.ts'
+import { columnsOf, pathOf } from '../data/forms/form.ts'
 import { groupsOf } from '../data/forms/index.ts'
 import { billModules } from '../data/modules/index.ts'
 import { boxTypes, type BillModule, type Box, type Row } from '../data/modules/module.ts'
@@ -110,7 +111,8 @@ export default (store: Store): Area => {
       const rows = visibleRows(records, user).filter(
         (row) => isInBox(row, box) && isAsked(row.opcode),
       )
-      const page = queryRows(rows, { ...body, sort: sort?.length ? sort : newestFirst(module) })
+      const order = sort?.length ? sort : newestFirst(module)
+      const page = queryRows(rows, { ...body, sort: order }, columnsIn(module))
       return listPageOf(page, module, user)
     }
 
@@ -151,7 +153,11 @@ export default (store: Store): Area => {
       area[name.includes('/') ? name : path(name)] = call(asks, ({ body, account: { user } }) => {
         requireModule(user, module)
         const recordsOf = (id: number) => store.recordsOf(findModule(id))
-        return answer({ body, user, records, recordsOf })
+        const requireInStock = (bill: Row) => store.stock.check(records, { before: bill })
+        const requireEditor = () => {
+          if (!mayEdit(user, module)) refuse()
+        }
+        return answer({ body, user, records, recordsOf, requireEditor, requireInStock })
       })
     }
 
@@ -246,6 +252,9 @@ export function rowsBelow(records: ModuleRecords, user: User, table: string, id:
   // Their column has a fixed width.
   return table === 'location' ? rows.map((row) => ({ ...row, recguid: `${row.recguid}  ` })) : rows
 }
+
+/** The fields that a list can be sorted by. */
+export const columnsIn = ({ main }: BillModule) => columnsOf(main.forms[0]?.fields ?? [])
 
 const newestFirst = ({ idField }: BillModule) => [{ field_name: idField, order: 1 }]
 

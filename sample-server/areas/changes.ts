@@ -1,14 +1,17 @@
 // What can happen to a bill that is under way: a request to change it, another user who carries it out.
-import { findUser, mayEdit } from '../bills/rights.ts'
+import { findUser, hasRight, mayEdit, refuse, seenOwners } from '../bills/rights.ts'
 import { call, existing, Refusal, type Area } from '../calls.ts'
 import { billModules } from '../data/modules/index.ts'
-import type { Row } from '../data/modules/module.ts'
+import type { BillModule, Row } from '../data/modules/module.ts'
 import { sale } from '../data/modules/sale.ts'
 import type { Store } from '../store.ts'
 import { findRecord } from './bills.ts'
 
-/** The others count their changes in "chgno". */
-const countedAsTimes = ['production', 'purchase', 'task']
+const executorRight = 170017
+
+/** The field in which a bill counts how often it was changed on the way. */
+export const changeCountOf = ({ module }: BillModule) =>
+  ['production', 'purchase', 'task'].includes(module) ? 'chtimes' : 'chgno'
 
 export default (store: Store): Area => {
   const area: Area = {
@@ -19,6 +22,7 @@ export default (store: Store): Area => {
         const row = findRecord(records, user, Number(body.idlist))
         const { code: opcode, name: opname } = findUser(body.opcode)
         const contract = existing(row, `合同 ${body.idlist}`, `contract ${body.idlist}`)
+        if (!hasRight(user, executorRight) || !seenOwners(user, sale)(contract.opcode)) refuse()
         records.put({ ...contract, opcode, opname })
         return true
       },
@@ -27,7 +31,7 @@ export default (store: Store): Area => {
 
   for (const module of billModules.filter(({ boxes }) => boxes.length)) {
     const records = store.recordsOf(module)
-    const countField = countedAsTimes.includes(module.module) ? 'chtimes' : 'chgno'
+    const countField = changeCountOf(module)
     const isRunning = (row: Row | undefined) =>
       !!row && ['2', '3'].includes(`${row.approvestatus}`) && row.execstatus === '1'
 
@@ -67,6 +71,7 @@ export default (store: Store): Area => {
             {},
           )
         }
+        store.stock.check(records, { before: row })
         const count = Number(row[countField] ?? 0) + 1
         records.put({ ...row, approvestatus: '0', execstatus: '0', [countField]: count })
         return { [countField]: count }

@@ -5,6 +5,7 @@ import { call, existing, isMap, type Area } from '../calls.ts'
 import { customer } from '../data/modules/customer.ts'
 import type { Row } from '../data/modules/module.ts'
 import type { User } from '../data/users.ts'
+import { addressesIn, plain } from '../mail/contacts.ts'
 import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 import { findRecord } from './bills.ts'
@@ -23,6 +24,12 @@ const claimFields = {
   status: 'text',
   op_code: 'text?',
 } as const
+
+/** What a record that is compared says in a field. */
+function valueIn({ columns }: Row, name: string): unknown {
+  const fields = Array.isArray(columns) ? columns.filter(isMap) : []
+  return fields.find(({ field_name }) => field_name === name)?.value
+}
 
 export default (store: Store): Area => {
   const records = store.recordsOf(customer)
@@ -52,11 +59,17 @@ export default (store: Store): Area => {
     }
   }
 
-  /** Another customer who is called the same. */
-  function findNamesake(id: number, cust: Record<string, unknown>) {
-    const columns = Array.isArray(cust.columns) ? cust.columns.filter(isMap) : []
-    const name = columns.find(({ field_name }) => field_name === 'custname')?.value
-    return records.all.find((row) => row.id !== id && row.custname === name)
+  /** Which other customer is called the same, or has a contact with the same address. */
+  function findDouble(id: number, cust: Row, contacts: Row[]) {
+    const others = records.all.filter((row) => row.id !== id)
+    const name = plain(valueIn(cust, 'custname'))
+    const namesake = others.find(({ custname }) => name && plain(custname) === name)
+    if (namesake) return `客户 ${namesake.custno} 同名`
+    const addresses = contacts.flatMap((contact) => addressesIn(valueIn(contact, 'linkemail')))
+    const isKnown = ({ linkemail }: Row) =>
+      addressesIn(linkemail).some((address) => addresses.includes(address))
+    const owner = others.find((row) => records.rowsOf('contact', row).some(isKnown))
+    return owner && `客户 ${owner.custno} 的联系人使用相同邮箱`
   }
 
   return {
@@ -81,15 +94,14 @@ export default (store: Store): Area => {
         customize_table: 'maps',
       },
       ({ body }) => {
-        const namesake = findNamesake(body.bill_id, body.cust)
-        if (!namesake || body.confirm.call_point === 1) return { is_end: true, result: false }
-        const { custno } = namesake
+        const double = findDouble(body.bill_id, body.cust, body.contact)
+        if (!double || body.confirm.call_point === 1) return { is_end: true, result: false }
         return {
           is_end: false,
           is_email_suf: false,
           result: false,
           call_point: 1,
-          confirm_info: `客户 ${custno} 同名，是否继续保存？`,
+          confirm_info: `${double}，是否继续保存？`,
         }
       },
     ),
@@ -117,6 +129,7 @@ export default (store: Store): Area => {
       ({ body, account: { user } }) => {
         requireRight(user, transferRight)
         const row = find(user, body.bill_id)
+        if (!mayChange(store, user, customer, row)) refuse()
         const target = findUser(body.target_op_code)
         records.put({ ...row, opcode: target.code, opname: target.name })
         return {}

@@ -1,11 +1,11 @@
-import { askedOwners, hasRight } from '../bills/rights.ts'
+import { askedOwners, hasRight, mayEdit, seenOwners } from '../bills/rights.ts'
 import { call, freeCall, malformedField, Refusal, type Area } from '../calls.ts'
 import { customer } from '../data/modules/customer.ts'
 import type { Row } from '../data/modules/module.ts'
 import type { User } from '../data/users.ts'
 import { listFields, queryRows, searchRows } from '../lists.ts'
 import type { Store } from '../store.ts'
-import { findRecord, showPage, visibleRows } from './bills.ts'
+import { columnsIn, findRecord, showPage, visibleRows } from './bills.ts'
 import { mayChange } from './saves.ts'
 
 /** The kinds of lists by their numbers: what a user looks after, and what nobody does. */
@@ -61,12 +61,12 @@ export default (store: Store): Area => {
             ([publicPool, sharedList].includes(body.list_type) || isAsked(row.opcode)),
         )
         const sort = body.sort?.length ? body.sort : [{ field_name: 'id', order: 1 }]
-        return showPage(queryRows(rows, { ...body, sort }), customer, user)
+        return showPage(queryRows(rows, { ...body, sort }, columnsIn(customer)), customer, user)
       },
     ),
 
     // Also tells of customers that somebody else looks after: that is what it is for.
-    'customer/repeat-check': freeCall(({ body }) => {
+    'customer/repeat-check': freeCall(({ body, account: { user } }) => {
       const [[name, text] = ['', '']] = Object.entries(body)
       const column = duplicateColumns[name]
       if (!column || typeof text !== 'string' || Object.keys(body).length > 1) {
@@ -76,7 +76,10 @@ export default (store: Store): Area => {
         })
       }
       const rows = name === 'cust_name' ? records.all : records.all.flatMap(contactsOf)
-      return searchRows(rows, text, [column]).slice(0, 50)
+      const isOwn = mayEdit(user, customer) ? seenOwners(user, customer) : () => false
+      return searchRows(rows, text, [column])
+        .slice(0, 50)
+        .map((row) => ({ ...row, ...customer.forUser?.(row, isOwn(row.opcode)) }))
     }),
 
     // The companies of a group; these customers stand for themselves.

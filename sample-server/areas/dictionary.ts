@@ -50,13 +50,15 @@ export default (store: Store): Area => {
         ...pageFields,
       },
       ({ body }) => {
-        const { rows, searched, filterField } = require(body.dict_name)
+        const { rows, searched, filterField, keyField } = require(body.dict_name)
         const parent = filterField.toLowerCase()
         const isOffered = partnersFor(body.dict_name, body)
         const below = rows().filter(
           (row) => (!body.parent_id || row[parent] === body.parent_id) && isOffered(row),
         )
-        return pageRows(searchRows(below, body.filter ?? '', searched), body)
+        const found = searchRows(below, body.filter ?? '', searched)
+        // A product can be found under several numbers, and is one entry.
+        return pageRows(uniqueBy(found, keyField.toLowerCase()), body)
       },
     ),
   }
@@ -72,6 +74,12 @@ function partnersFor(dictionary: string, { import_detail_id, extra }: Row): (row
   const isAsked = isOfSuppliers || detail?.module === customer
   if (!isAsked || dictionary.toLowerCase() !== 'dictcustfast') return () => true
   return ({ id }) => isSupplier(Number(id)) === isOfSuppliers
+}
+
+function uniqueBy(rows: readonly Row[], column: string) {
+  const first = new Map<unknown, Row>()
+  for (const row of rows) if (!first.has(row[column])) first.set(row[column], row)
+  return [...first.values()]
 }
 
 /** As the app keeps it of each dictionary. */

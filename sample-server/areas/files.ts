@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { extname } from 'node:path'
 import { existing, jsonReply, Refusal, type Area, type Exchange, type Reply } from '../calls.ts'
+import { product } from '../data/modules/product.ts'
 import { productPicture } from '../data/product-pictures.ts'
 import { products } from '../data/products.ts'
 import type { Store } from '../store.ts'
@@ -78,8 +79,14 @@ export default (store: Store): Area => {
       method: 'GET',
       answer({ query }) {
         const id = Number(query.get('product_id'))
-        const product = products.find((item) => item.id === id)
-        return svgReply(productPicture(existing(product, `产品 ${id}`, `product ${id}`)))
+        const records = store.recordsOf(product)
+        const row = records.find(id)
+        const pictures = row ? records.rowsOf('image_info', row) : []
+        const main = pictures.find(({ isdefault }) => isdefault === '1') ?? pictures[0]
+        const upload = store.files.get(`${main?.imageguid}`)
+        return upload
+          ? fileReply(upload)
+          : svgReply(productPicture(products.find((item) => item.id === id)))
       },
     },
 
@@ -125,7 +132,7 @@ function fileReply({ name, type, content }: StoredFile): Reply {
 
 const svgReply = (content: string): Reply => ({ type: 'image/svg+xml', content })
 
-/** A square in the brand's colour, as a bitmap: the app shows the bytes without knowing their type. */
+/** A ring in the brand's colour, as a bitmap: the app shows the bytes without knowing their type. */
 function drawBrand(id: number): Buffer {
   const side = 64
   const head = Buffer.alloc(54)
@@ -137,7 +144,13 @@ function drawBrand(id: number): Buffer {
   head.writeUInt16LE(1, 26)
   head.writeUInt16LE(24, 28)
   const colour = [id * 90, id * 50, id * 140].map((part) => part % 200)
-  return Buffer.concat([head, Buffer.alloc(side * side * 3, Buffer.from(colour))])
+  const white = [255, 255, 255]
+  const pixels = Array.from({ length: side * side }, (_, index) => {
+    const [x, y] = [index % side, Math.floor(index / side)]
+    const radius = Math.hypot(x - side / 2, y - side / 2)
+    return radius > 14 && radius < 26 ? colour : white
+  })
+  return Buffer.concat([head, Buffer.from(pixels.flat())])
 }
 
 function drawAvatar({ id, name }: { id: number; name: string }): string {

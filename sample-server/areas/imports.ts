@@ -12,13 +12,15 @@ import {
 } from '../data/imports.ts'
 import { customer } from '../data/modules/customer.ts'
 import { toPacking } from '../data/modules/goods.ts'
+import { suppliedBy } from '../data/modules/imports.ts'
 import type { Row } from '../data/modules/module.ts'
+import { product, withProduct } from '../data/modules/product.ts'
 import { sale } from '../data/modules/sale.ts'
 import { supplierContactRows, supplierRows } from '../data/partners.ts'
 import type { User } from '../data/users.ts'
 import { pageFields, queryRows } from '../lists.ts'
 import type { Store } from '../store.ts'
-import { rowsBelow, showPage, showRecord, visibleRows } from './bills.ts'
+import { columnsIn, rowsBelow, showPage, showRecord, visibleRows } from './bills.ts'
 
 const selectionFields = { select_kind: 'integer', query_kind: 'integer' } as const
 
@@ -27,10 +29,7 @@ const mayTake = (user: User, { ofSuppliers, module }: ImportDetail) =>
 
 export default (store: Store): Area => {
   /** The goods that an import finds below a record. */
-  const goodsFor = ({ leftBy = [], ofPacking }: ImportDetail) => {
-    const leftOf = store.leftBy(leftBy)
-    return (goods: Row[]) => (ofPacking ? leftOf(goods.map(toPacking)) : leftOf(goods))
-  }
+  const goodsFor = ({ leftBy, inPlace }: ImportDetail) => store.leftBy(leftBy, inPlace)
 
   /** The rows that an import takes, each with what the record above it holds. */
   const sourceRows = (user: User, detail: ImportDetail, isAsked: (row: Row) => boolean) => {
@@ -50,11 +49,12 @@ export default (store: Store): Area => {
     const group = module.main.sub.find(({ name }) => name === table)
     const hidden = hiddenColumns(user, group?.forms[0]?.fields ?? [])
     const goodsOf = goodsFor(detail)
-    return heads.flatMap((head) =>
-      goodsOf(records.rowsOf(table, head).filter(isAsked)).map((row) =>
-        Object.assign({}, showRecord(head, module, user), without(row, hidden)),
-      ),
-    )
+    return heads.flatMap((head) => {
+      const above = showRecord(head, module, user)
+      return goodsOf(records.rowsOf(table, head).filter(isAsked))
+        .map((row) => without(row, hidden))
+        .map((row) => (module === product ? withProduct(row, above) : { ...above, ...row }))
+    })
   }
 
   return {
@@ -97,9 +97,8 @@ export default (store: Store): Area => {
       { contract_id: 'integer' },
       ({ body, account: { user } }) => {
         const goods = rowsBelow(store.recordsOf(sale), user, 'product', body.contract_id)
-        return store
-          .leftBy([1801])(goods.map(toPacking))
-          .map(({ id }) => ({ id }))
+        const leftOf = store.leftBy(suppliedBy, toPacking)
+        return leftOf(goods).map(({ id }) => ({ id }))
       },
     ),
 
@@ -135,7 +134,7 @@ export default (store: Store): Area => {
         )
         const sort = [{ field_name: module.idField, order: 1 }]
         const found = searchRecords(records, running, body)
-        return showPage(queryRows(found, { ...body, sort }), module, user)
+        return showPage(queryRows(found, { ...body, sort }, columnsIn(module)), module, user)
       },
     ),
 
@@ -185,7 +184,7 @@ export default (store: Store): Area => {
 
 /** Imports have files under the names that the desktop program gives to what the app knows otherwise. */
 function toDesktopFile(
-  { id, catalog_id, guid, name, suffix, size, created_by, catalog }: Row,
+  { id, catalog_id, guid, name, suffix, size, created_by, file_date, catalog }: Row,
   billid: number,
 ) {
   return {
@@ -198,6 +197,7 @@ function toDesktopFile(
     filesuffix: suffix,
     filesize: size,
     opcode: created_by,
+    filedate: file_date,
     catalog,
     url: `/file/download/1/${guid}`,
   }
@@ -302,13 +302,13 @@ function toWireColumns({ module: { main } }: ImportDetail, names: string[], setT
   return names.flatMap((name, index) => {
     const field = fields.find(({ field_name }) => field_name.toLowerCase() === name)
     if (!field) return []
-    const { field_name, field_caption, dict_name, length, precision, sys_type } = field
+    const { field_name, field_caption, length, precision, sys_type, data_type } = field
     return {
       id: index + 1,
       query_kind: 0,
       field_name,
       field_caption,
-      dict_name,
+      dict_name: data_type === 12 ? 'DictUser' : field.dict_name,
       set_type: setType,
       is_virtual_field: '0',
       sort_id: index + 1,

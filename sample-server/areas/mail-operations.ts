@@ -17,9 +17,6 @@ const noteFields = {
 /** What users do with mails that are there already. */
 export default (store: Store): Area => {
   const archive = store.mail
-  /** The colleagues to whom a written mail goes, too. */
-  const transits = new Map<number, string>()
-
   const change = async (id: number, account: Account, values: Partial<MailRow>) => {
     Object.assign(await archive.find(id, account), values)
   }
@@ -117,13 +114,15 @@ export default (store: Store): Area => {
         passOn(await archive.find(body.mail_id, account), body.dest_opcodes),
     ),
     'mail/get-transits': call({ mail_id: 'integer' }, ({ body }) => ({
-      data: transits.get(body.mail_id) ?? '',
+      data: archive.transits.get(body.mail_id)?.join(',') ?? '',
     })),
     'mail/update-transit': call(
       { mail_id: 'integer', dest_opcodes: 'texts' },
       async ({ body, account }) => {
-        const { id } = await archive.find(body.mail_id, account)
-        transits.set(id, body.dest_opcodes.join(','))
+        const mail = await archive.find(body.mail_id, account)
+        archive.transits.set(mail.id, body.dest_opcodes)
+        // What the server sends itself has left before the app names them.
+        if (mail.sent === '1') passOn(mail, body.dest_opcodes)
       },
     ),
 

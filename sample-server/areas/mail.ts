@@ -20,7 +20,7 @@ export default (store: Store): Area => {
   const sendByServer = async (id: number, account: Account) => {
     const mail = await archive.find(id, account)
     await sendMail(store, mail, account)
-    Object.assign(mail, markSent)
+    archive.markSent(mail)
   }
 
   const save = async (
@@ -115,7 +115,8 @@ export default (store: Store): Area => {
       async ({ body, account }) => {
         const mail = await archive.find(body.mail_id, account)
         const filed = { cust_id: body.customer_id ?? null, contact_id: body.contact_id ?? null }
-        Object.assign(mail, filed, store.contacts.findById(body.contact_id ?? 0), markSent)
+        Object.assign(mail, filed, store.contacts.findById(body.contact_id ?? 0))
+        archive.markSent(mail, body.transit_opcode?.split(',').filter(Boolean))
         const origin = archive.findAny(body.origin_id ?? 0)
         if (origin && body.mail_type === 1) origin.replied = '1'
         if (origin && body.mail_type === 2) origin.forwarded = '1'
@@ -137,8 +138,6 @@ export default (store: Store): Area => {
     },
   }
 }
-
-const markSent = { group_id: -2, sent: '1', read: '1' }
 
 function checkBody(store: Store, mail: Record<string, unknown>) {
   if (store.files.get(`${mail.file_guid}`)?.kind === '200') return mail

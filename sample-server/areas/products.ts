@@ -1,11 +1,11 @@
 import { call, type Area } from '../calls.ts'
-import { product } from '../data/modules/product.ts'
+import { product, withProduct } from '../data/modules/product.ts'
 import type { Row } from '../data/modules/module.ts'
 import { productTypes } from '../data/product-types.ts'
 import type { User } from '../data/users.ts'
 import { listFields, pageFields, pageRows, queryRows, searchRows } from '../lists.ts'
 import type { Store } from '../store.ts'
-import { showPage, visibleRows } from './bills.ts'
+import { columnsIn, showPage, visibleRows } from './bills.ts'
 
 /** The folders that products lie in, by the numbers of their kinds. */
 const companyFolder = 1
@@ -30,7 +30,7 @@ export default (store: Store): Area => {
 
   /** Each specification is a row of its own where goods are chosen. */
   const toSpecifications = (row: Row) =>
-    records.rowsOf('spec', row).map((spec) => ({ ...row, ...spec }))
+    records.rowsOf('spec', row).map((spec) => withProduct(spec, row))
 
   /** What goes out is named with where it lies. */
   const toStock = (spec: Row) =>
@@ -60,10 +60,11 @@ export default (store: Store): Area => {
         const rows = type_kind === trash ? visibleRows(records, user) : listed(user)
         const boxName = boxNames[type_kind ?? 0]
         const box = store.productBoxes.get(`${boxName} ${product_type || user.code}`)
+        const owner = op_code || (type_kind === ownFolder && user.code)
         const found = rows.filter((row) => {
           if (boxName) return box?.has(Number(row.productid))
           if (type_kind === trash && row.status !== '1') return false
-          if (type_kind === ownFolder && row.opcode !== (op_code || user.code)) return false
+          if (owner && row.opcode !== owner) return false
           // A customer's folder holds what was made for him.
           if (cust_id || type_kind === customerFolder) {
             return Number(row.productid) % 10 === (cust_id ?? 0) % 10
@@ -73,7 +74,7 @@ export default (store: Store): Area => {
         })
         const sort = body.sort?.length ? body.sort : [{ field_name: 'productid', order: 1 }]
         const offered = body.is_select ? found.flatMap(toSpecifications) : found
-        return showPage(queryRows(offered, { ...body, sort }), product, user)
+        return showPage(queryRows(offered, { ...body, sort }, columnsIn(product)), product, user)
       },
     ),
 
@@ -120,8 +121,10 @@ export default (store: Store): Area => {
 
     'product/module-image': call(
       { product_id: 'integer', spec_id: 'integer', spec_guid: 'text?', image_id: 'integer?' },
-      ({ body: { product_id, spec_guid } }) => {
-        const ofBills = store.goodsPictures.map(withAddresses)
+      ({ body: { product_id, spec_guid, image_id } }) => {
+        const ofBills = store.goodsPictures
+          .filter(({ _imageid }) => !_imageid || _imageid === image_id)
+          .map(withAddresses)
         return [
           ...imagesOf(product_id, 'image_info'),
           ...[...imagesOf(product_id, 'image_spec'), ...ofBills].filter(
@@ -145,7 +148,7 @@ export default (store: Store): Area => {
 }
 
 /** In the folder or in one below it. */
-function isFiled({ typeid }: Row, folderId: number): boolean {
+export function isFiled({ typeid }: Row, folderId: number): boolean {
   let type = productTypes.find(({ id }) => `${id}` === `${typeid}`)
   while (type && type.id !== folderId) {
     const { parentId } = type

@@ -1,14 +1,20 @@
 import { randomUUID } from 'node:crypto'
 import { call, jsonReply, malformedField, Refusal, type Area, type Exchange } from '../calls.ts'
+import type { Field, FormGroup } from '../data/forms/form.ts'
+import { languagePack } from '../data/language-pack.ts'
 import type { Row } from '../data/modules/module.ts'
+import { nameOfUser } from '../data/users.ts'
 import type { Store } from '../store.ts'
-import { escapeHtml } from '../texts.ts'
+import { escapeHtml, type Language } from '../texts.ts'
 import { findModule, findRecord } from './bills.ts'
 
 /** A report takes its time: until then it isn't there. */
 const printingTime = 1000
 
-const reportNames = ['中文单据', 'English version']
+const templates = [
+  { name: '中文单据', language: 'zh' },
+  { name: 'English version', language: 'en' },
+] as const
 
 export default (store: Store): Area => {
   const reports = new Map<string, { content: Buffer; readyAt: number }>()
@@ -19,13 +25,39 @@ export default (store: Store): Area => {
     throw new Refusal(404, { zh: '报表尚未生成', en: 'The report is not ready' })
   }
 
+  /** Records keep keys, and reports show what these stand for. */
+  const textOf = ({ definition }: Field, value: unknown, language: Language) => {
+    const { data_type, dict_name, sys_type } = definition
+    if (data_type === 12) return nameOfUser(value)
+    if (sys_type === 'datetime') return `${value ?? ''}`.replace(' 00:00:00', '')
+    const dictionary = store.dictionaries.find(({ name }) => name === dict_name)
+    if (!dictionary?.savesKeys) return `${value ?? ''}`
+    const [key, shown] = [dictionary.keyField.toLowerCase(), dictionary.valueField.toLowerCase()]
+    const entry = dictionary.rows().find((row) => `${row[key]}` === `${value}`)
+    const text = `${entry?.[shown] ?? value ?? ''}`.replace(/^\w+\|/, '')
+    return languagePack.find(({ zh }) => zh === text)?.[language] ?? text
+  }
+
+  /** Spreadsheets open such tables. Reports go out of the house: what needs a right to be seen is in none. */
+  function toTable(rows: Row[], { forms }: FormGroup, language: Language): string {
+    const fields = (forms[0]?.fields ?? []).filter(
+      ({ definition, right }) => definition.is_visible !== false && !right,
+    )
+    const line = (cells: string[]) =>
+      `<tr>${cells.map((cell) => `<td>${escapeHtml(cell)}</td>`).join('')}</tr>`
+    const lines = rows.map((row) =>
+      line(fields.map((field) => textOf(field, row[field.name.toLowerCase()], language))),
+    )
+    return `<table border="1">${line(fields.map(({ caption }) => caption[language]))}${lines.join('')}</table>`
+  }
+
   return {
     'report/list': call(
       { module_id: 'integer', catalog_id: 'integer', bill_ids: 'integers' },
       ({ body }) =>
-        reportNames.map((report_name, index) => ({
+        templates.map(({ name }, index) => ({
           report_id: body.module_id * 10 + index,
-          report_name,
+          report_name: name,
           catalog_id: body.catalog_id,
           version: 1,
           filter: '',
@@ -50,9 +82,14 @@ export default (store: Store): Area => {
         if (!bills.every(Boolean)) {
           throw malformedField('bill_ids', { zh: '已有单据的编号', en: 'the ids of bills' })
         }
-        const tables = bills.flatMap((bill) =>
-          bill ? [toTable([bill]), toTable(records.rowsOf('product', bill))] : [],
-        )
+        const language = templates[Number(body.guid.at(-1))]?.language ?? 'zh'
+        const { main } = module
+        const goods = main.sub.find(({ name }) => name === 'product')
+        const tables = bills.flatMap((bill) => {
+          if (!bill) return []
+          const head = toTable([bill], main, language)
+          return goods ? [head, toTable(records.rowsOf('product', bill), goods, language)] : [head]
+        })
         const file_guid = randomUUID()
         reports.set(file_guid, {
           content: Buffer.from(`<meta charset="utf-8">${tables.join('<p>')}`),
@@ -82,12 +119,3 @@ export default (store: Store): Area => {
 
 /** The warehouse names one of its forms, whose number begins with that of the module. */
 const moduleOfReports = (id: number) => (id < 100_000 ? id : Math.floor(id / 100))
-
-/** Spreadsheets open such tables. */
-function toTable(rows: Row[]): string {
-  const names = Object.keys(rows[0] ?? {}).filter((name) => !name.startsWith('_'))
-  const line = (cells: unknown[]) =>
-    `<tr>${cells.map((cell) => `<td>${escapeHtml(`${cell ?? ''}`)}</td>`).join('')}</tr>`
-  const lines = rows.map((row) => line(names.map((name) => row[name])))
-  return `<table border="1">${line(names)}${lines.join('')}</table>`
-}

@@ -1,8 +1,11 @@
-import { mayApprove, review } from '../bills/approval.ts'
+import { mayApprove, requireUnpaid, review } from '../bills/approval.ts'
 import { findUser } from '../bills/rights.ts'
+import { countsInStock } from '../bills/stock.ts'
 import { call, existing, Refusal, type Area } from '../calls.ts'
+import { approvalOutcomes } from '../data/messages.ts'
 import { approvalOperations } from '../data/modules/catalogue.ts'
 import { billModules } from '../data/modules/index.ts'
+import type { Row } from '../data/modules/module.ts'
 import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 import { approvalLogOf } from './approval.ts'
@@ -44,9 +47,10 @@ export default (store: Store): Area => ({
         const row = findRecord(records, user, id)
         if (row) {
           const reviewed = review(module, row, body.result, user)
-          if (body.result === approvalOperations.approve) {
-            store.stock.check(records, { rowsOf: (table) => records.rowsOf(table, row) })
-          }
+          if (reviewed.row.approvestatus === '0') requireUnpaid(records, row)
+          const rowsOf = (table: string) => records.rowsOf(table, row)
+          const after = countsInStock(reviewed.row) ? { head: row, rowsOf } : undefined
+          store.stock.check(records, { before: row, after })
           return reviewed
         }
         throw new Refusal(404, { zh: '单据已被删除', en: 'The bill has been deleted' }, {})
@@ -64,6 +68,10 @@ export default (store: Store): Area => ({
           op_name: user.name,
           note: body.opinion ?? '',
         })
+        const outcome = outcomeOf(body.result, row)
+        if (outcome && row.opcode !== user.code) {
+          store.messages.tellOwner(module, row, { outcome, from: user.name, opinion: body.opinion })
+        }
       }
       return { data: reviews.map(({ row }) => showRecord(row, module, user)) }
     },
@@ -107,6 +115,12 @@ export default (store: Store): Area => ({
     },
   ),
 })
+
+/** Only what ends the approval, or begins it anew, is worth a message. */
+function outcomeOf(operation: number, { approvestatus }: Row) {
+  if (operation === approvalOperations.approve) return approvalOutcomes.approved
+  return approvestatus === '0' ? approvalOutcomes.returned : undefined
+}
 
 const moduleOf = (type: number) =>
   existing(

@@ -1,4 +1,5 @@
 import type { Account } from '../account.ts'
+import { requireUnpaid } from '../bills/approval.ts'
 import { modes } from '../bills/edit-fields.ts'
 import { logTypes } from '../bills/operation-log.ts'
 import { mayEdit, refuse, requireRight, seenOwners } from '../bills/rights.ts'
@@ -8,16 +9,28 @@ import { pathOf, type FormGroup } from '../data/forms/form.ts'
 import { customer } from '../data/modules/customer.ts'
 import { billModules } from '../data/modules/index.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
+import { product } from '../data/modules/product.ts'
 import type { User } from '../data/users.ts'
 import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 import { findRecord, requireModule } from './bills.ts'
+import { changeCountOf } from './changes.ts'
 
 const removalOfPicture = 5
 
 /** Answers to a record are saved where it is itself: they say whose they are, or what was offered. */
 const isAnswer = ({ sub, master = '' }: FormGroup, { fields, ...data }: Row) =>
   sub.some(({ name }) => name in data) || (isMap(fields) && master in fields)
+
+/** What an edit record says of its changes, and what those of the rows below it do. */
+function changesIn(edited: unknown): string[] {
+  if (Array.isArray(edited)) return edited.flatMap(changesIn)
+  if (!isMap(edited)) return []
+  return Object.entries(edited).flatMap(([name, value]) => {
+    if (name.toLowerCase() !== 'log_info') return name === 'fields' ? [] : changesIn(value)
+    return typeof value === 'string' && value ? [value] : []
+  })
+}
 
 /** Who sees a customer only because he is shared changes him if that was granted, too. */
 export const mayChange = ({ customerShares }: Store, user: User, module: BillModule, row: Row) =>
@@ -28,12 +41,14 @@ export const mayChange = ({ customerShares }: Store, user: User, module: BillMod
 /** Saves and deletes the records of a module. */
 class ModuleSaves {
   private readonly records
+  private readonly products
 
   constructor(
     private readonly store: Store,
     private readonly module: BillModule,
   ) {
     this.records = store.recordsOf(module)
+    this.products = store.recordsOf(product)
   }
 
   readonly save = call(
@@ -75,7 +90,7 @@ class ModuleSaves {
   }
 
   private saveAnswer(answers: FormGroup, user: User, id: number, data: Row) {
-    const save = new RecordSave(this.records, user, Math.floor(id / 1000))
+    const save = new RecordSave(this.records, user, Math.floor(id / 1000), this.products)
     save.changeAnswer(answers, id, data)
     save.write()
     return [{ name: this.module.idField, value: id }]
@@ -83,18 +98,21 @@ class ModuleSaves {
 
   private saveRecord(user: User, id: number, data: Row) {
     const { store, module, records } = this
-    const save = new RecordSave(records, user, id)
-    if (save.stored) this.requireEditor(user, save.stored)
+    const save = new RecordSave(records, user, id, this.products)
+    if (save.stored) {
+      this.requireEditor(user, save.stored)
+      this.keepApproved(user, save.stored, data)
+    }
     save.change(data)
     this.requireEditor(user, save.head)
     const kindIn = (row?: Row) => row?.[module.kinds?.field ?? '']
     const isKept = save.stored && kindIn(save.stored) === kindIn(save.head)
     if (!isKept && !mayEdit(user, module, save.head)) refuse()
-    store.stock.check(records, save)
+    store.stock.check(records, { before: save.stored, after: save })
     save.write()
     this.savePictures(save.pictures)
     const type = id > 0 ? logTypes.change : logTypes.add
-    this.log(user, records.idOf(save.head), type, data.log_info)
+    this.log(user, records.idOf(save.head), type, changesIn(data).join('\r\n'))
     const answered = [module.idField, module.numberField]
     return answered.map((name) => ({ name, value: save.head[name] }))
   }
@@ -105,6 +123,8 @@ class ModuleSaves {
     const row = findRecord(records, user, id)
     if (!row) throw goneRecord()
     this.requireRemover(user, row)
+    const { changedDeleteRight } = module
+    if (changedDeleteRight && row[changeCountOf(module)]) requireRight(user, changedDeleteRight)
     const number = row[module.numberField]
     if (module.approvalRights && row.approvestatus !== '0') {
       const text = {
@@ -113,6 +133,7 @@ class ModuleSaves {
       }
       throw new Refusal(409, text, {})
     }
+    requireUnpaid(records, row)
     if (row.status === '1') records.remove(id)
     else records.put(Object.assign({}, row, { status: '1' }))
     this.log(user, id, logTypes.remove, `APP删除: (${number})`)
@@ -128,18 +149,26 @@ class ModuleSaves {
     })
   }
 
+  /** Files and payments can be added to what is approved; the record itself and its goods hold. */
+  private keepApproved(user: User, { approvestatus }: Row, data: Row) {
+    const { approvedEditRight } = this.module
+    const isApproved = approvestatus === '2' || approvestatus === '3'
+    const isChanged = data.edit_mode !== modes.unchanged || 'product' in data
+    if (approvedEditRight && isApproved && isChanged) requireRight(user, approvedEditRight)
+  }
+
   private requireRemover(user: User, row?: Row) {
     const { deleteRight } = this.module
     if (deleteRight === undefined) return this.requireEditor(user, row)
     requireModule(user, this.module)
-    if (deleteRight) requireRight(user, deleteRight)
+    requireRight(user, deleteRight)
   }
 
   /** What a bill adds to the pictures of its goods, by the guids of these. */
   private savePictures(entries: Record<string, unknown>[]) {
     const { store } = this
-    for (const { edit_mode, fields } of entries) {
-      const picture = isMap(fields) ? fields : {}
+    for (const { edit_mode, fields, _imageid } of entries) {
+      const picture = { ...(isMap(fields) && fields), _imageid }
       const others = store.goodsPictures.filter(({ imageguid }) => imageguid !== picture.imageguid)
       const productimageid = 1_000_000 + store.goodsPictures.length
       const added = edit_mode === removalOfPicture ? [] : [{ ...picture, productimageid }]
@@ -147,14 +176,14 @@ class ModuleSaves {
     }
   }
 
-  private log({ name }: User, id: number, type: number, text: unknown) {
+  private log({ name }: User, id: number, type: number, log: string) {
     const { operationLog } = this.store
     operationLog.push({
       id: operationLog.length + 1,
       kind: Number(this.module.main.structure.log_kind),
       bill_id: id,
       type,
-      log: typeof text === 'string' ? text : '',
+      log,
       op_name: name,
       update_time: formatDateTime(Date.now()),
     })

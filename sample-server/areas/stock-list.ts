@@ -2,13 +2,14 @@
 import { call, type Area, type Body } from '../calls.ts'
 import { stockCopies } from '../data/modules/counting.ts'
 import type { Row } from '../data/modules/module.ts'
+import { product } from '../data/modules/product.ts'
+import { sale } from '../data/modules/sale.ts'
 import { storage } from '../data/modules/storage.ts'
 import { pageFields, pageRows } from '../lists.ts'
 import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 import { requireModule } from './bills.ts'
-
-const textCondition = { value: 'text', is_accurate: 'integer' } as const
+import { isFiled } from './products.ts'
 
 const stockConditions = {
   contract_type: 'integer?',
@@ -58,6 +59,7 @@ const searched = {
   goods_c_name: 'goodscname',
   goods_e_name: 'goodsename',
   lot_no: 'lotno',
+  sku_no: 'skuno',
 } as const
 
 /** The lists of chosen keys. */
@@ -68,11 +70,41 @@ const chosen = {
   specno_list: 'specno',
 } as const
 
+type Movement = ReturnType<Store['stock']['movementsOf']>[number]
+
 const copied = { done: 0, copiedBefore: 1 }
 
 export default (store: Store): Area => {
   const stock = store.recordsOf(storage)
   const copies = store.recordsOf(stockCopies)
+  const products = store.recordsOf(product)
+  const contracts = store.recordsOf(sale)
+
+  const liesInFolder = ({ productid }: Row, folderId: number | null | undefined) => {
+    if (!folderId || folderId < 0) return true
+    const found = products.find(Number(productid))
+    return !!found && isFiled(found, folderId)
+  }
+
+  /** What is asked of the bills that goods have come or gone with, and of the contracts that these were for. */
+  const movementTests = (body: Body<typeof stockConditions>) => {
+    const { contract_no, contract_type, cust_op_code, time_begin, time_end } = body
+    const tests: ((movement: Movement) => boolean)[] = []
+    if (contract_no) tests.push(({ row }) => hasText(contract_no, row.contractno))
+    const type = contract_type ?? -1
+    if (type >= 0) {
+      tests.push(({ row }) => Number(row.contracttype) === type)
+    }
+    if (cust_op_code) {
+      const sellers = cust_op_code.split(',')
+      const sold = contracts.heads.filter(({ opcode }) => sellers.includes(`${opcode}`))
+      const numbers = new Set(sold.map(({ contractno }) => contractno))
+      tests.push(({ row }) => numbers.has(row.contractno))
+    }
+    if (time_begin) tests.push((movement) => dayOf(movement) >= time_begin.slice(0, 10))
+    if (time_end) tests.push((movement) => dayOf(movement) <= time_end.slice(0, 10))
+    return tests
+  }
 
   return {
     'storage/batch-get': call(
@@ -85,7 +117,14 @@ export default (store: Store): Area => {
       },
       ({ body, account: { user } }) => {
         requireModule(user, storage)
-        const found = stock.all.filter((row) => fits(row, body))
+        const tests = movementTests(body)
+        const isMeant = (movement: Movement) => tests.every((test) => test(movement))
+        const found = stock.all.filter(
+          (row) =>
+            fits(row, body) &&
+            liesInFolder(row, body.pro_type) &&
+            (!tests.length || store.stock.movementsOf(`${row.key}`).some(isMeant)),
+        )
         // Nobody approves what lies there; only what is imported from it says so.
         const unapproved = { approvestatus: undefined, execstatus: undefined }
         const rows = found.map((row) => ({ ...row, ...unapproved }))
@@ -131,7 +170,9 @@ export default (store: Store): Area => {
         execstatus: '1',
       }
       copies.put(head)
-      const rows = stock.all.filter((row) => isCopied(row, body))
+      const rows = stock.all.filter(
+        (row) => isCopied(row, body) && liesInFolder(row, body.product_type_id),
+      )
       copies.putRows(
         'product',
         head,
@@ -153,18 +194,24 @@ export default (store: Store): Area => {
   }
 }
 
+const dayOf = ({ bill, module }: Movement) => `${bill[module.timeField]}`.slice(0, 10)
+
+function hasText({ value, is_accurate }: Row, held: unknown) {
+  const text = `${held ?? ''}`.toLowerCase()
+  const wanted = `${value ?? ''}`.toLowerCase()
+  return is_accurate ? text === wanted : text.includes(wanted)
+}
+
 function fits(row: Row, body: Body<typeof stockConditions>) {
   if (!Number(row.amount) && !body.is_show_zero) return false
   const hasTexts = Object.entries(searched).every(([name, column]) => {
     const condition = body[name as keyof typeof searched]
-    if (!condition) return true
-    const { value, is_accurate } = condition as Body<typeof textCondition>
-    const text = `${row[column]}`.toLowerCase()
-    const wanted = value.toLowerCase()
-    return is_accurate ? text === wanted : text.includes(wanted)
+    return !condition || hasText(condition, row[column])
   })
+  const { goods_spec } = body
   return (
     hasTexts &&
+    (!goods_spec || hasText({ value: goods_spec }, row.goodsspec)) &&
     Object.entries(chosen).every(([name, column]) => {
       const keys = body[name as keyof typeof chosen]
       return !keys || keys.split(',').includes(`${row[column]}`)

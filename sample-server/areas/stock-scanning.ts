@@ -1,6 +1,7 @@
 // What the codes on boxes and papers stand for in the warehouse.
 import { call, type Area } from '../calls.ts'
 import { barcodeOf } from '../data/modules/counting.ts'
+import { quantityOf } from '../data/modules/goods.ts'
 import { inboundNotice } from '../data/modules/inbound-notice.ts'
 import { purchaseInbound } from '../data/modules/inbound.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
@@ -105,14 +106,17 @@ export default (store: Store): Area => {
       ({ body, account: { user } }) => {
         const bill = findRecord(sources, user, body.id)
         const rows = bill ? sources.rowsOf('product', bill) : []
+        const taken = module.imports?.find(({ kind }) => kind === importKind)
+        const leftOf = store.leftBy(taken?.leftBy)
         return rows
           .filter((row) => hasCode(row, body.value))
           .map((row) => ({
             master_id: `${row.scheduleproductid ?? row.id}`,
             source_guid: row.recguid,
-            field_name_num: row.goodsnum,
+            field_name_num: leftOf([row]).reduce((sum, left) => sum + quantityOf(left), 0),
             locations: placesOf(row),
           }))
+          .toSorted((a, b) => Number(!a.field_name_num) - Number(!b.field_name_num))
       },
     )
   }

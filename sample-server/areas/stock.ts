@@ -72,7 +72,10 @@ export default (store: Store): Area => {
       const bill = records.all.find((head) => records.rowsOf('product', head).some(isMeant))
       if (!bill) return { data: 1 }
       const left = records.rowsOf('product', bill).filter((row) => !isMeant(row))
+      const rowsOf = (table: string) => (table === 'product' ? left : records.rowsOf(table, bill))
+      store.stock.check(records, { before: bill, after: { head: bill, rowsOf } })
       records.putRows('product', bill, left)
+      records.put({ ...bill })
       return { data: 0 }
     })
 

@@ -1,9 +1,9 @@
 // The work lists that the company has set up: bills of one module from which those of another are to be made.
-import { call, type Area } from '../calls.ts'
+import { call, existing, type Area } from '../calls.ts'
 import { toDefinition, type FormGroup } from '../data/forms/form.ts'
 import { names } from '../data/forms/vocabulary.ts'
 import { billModules } from '../data/modules/index.ts'
-import type { BillModule, TaskList } from '../data/modules/module.ts'
+import type { BillModule, Row, TaskList } from '../data/modules/module.ts'
 import { hasRight } from '../bills/rights.ts'
 import { pageFields, pageRows } from '../lists.ts'
 import type { Store } from '../store.ts'
@@ -17,16 +17,18 @@ const shownFields = (group: FormGroup | undefined, shown: string[]) =>
     .filter(({ name }) => shown.includes(name.toLowerCase()))
     .map(toDefinition)
 
-function toWireTask({ moduleId }: BillModule, { id, name, from, kind, right }: TaskList) {
+function toWireTask({ moduleId }: BillModule, task: TaskList) {
+  const { id, name, from, kind, right, isOfProducts, isOwn } = task
   const { main } = findModule(from)
+  const task_type = Number(!!isOwn)
   return {
     module_id: moduleId,
-    task_type: 0,
+    task_type,
     task_id: id,
     task_name: name.zh,
     form_type: 'main',
     import_kind: kind,
-    import_ext_type: 0,
+    import_ext_type: Number(!!isOfProducts),
     tag_num: right,
     select_main: {},
     import_interface: {},
@@ -34,7 +36,7 @@ function toWireTask({ moduleId }: BillModule, { id, name, from, kind, right }: T
       main: shownFields(main, [...(main.forms[1]?.overview ?? []), 'deliverydate']),
       product: shownFields(main.sub[0], names('goodscode goodscname goodsnum')),
     },
-    sub: { fix_form: [{ task_type: 0, task_id: id, form_type: 'product', sub: {} }] },
+    sub: { fix_form: [{ task_type, task_id: id, form_type: 'product', sub: {} }] },
   }
 }
 
@@ -44,11 +46,16 @@ export default (store: Store): Area => {
     const { tasks = [] } = module
     if (!tasks.length) continue
     const path = (name: string) => `${module.module}/task-${name}`
-    const recordsOf = (id: number) =>
-      store.recordsOf(findModule(tasks.find((task) => task.id === id)?.from ?? 0))
-    const leftOf = (id: number) => {
-      const kind = tasks.find((task) => task.id === id)?.kind
-      return store.leftBy(module.imports?.find((other) => other.kind === kind)?.leftBy ?? [])
+    const find = (id: number) =>
+      existing(
+        tasks.find((task) => task.id === id),
+        `任务 ${id}`,
+        `task ${id}`,
+      )
+    const recordsOf = (id: number) => store.recordsOf(findModule(find(id).from))
+    const leftFor = (kind: number) => {
+      const { leftBy, inPlace } = module.imports?.find((other) => other.kind === kind) ?? {}
+      return store.leftBy(leftBy, inPlace)
     }
 
     area[path('structure')] = call({}, ({ account: { user } }) => ({
@@ -58,9 +65,14 @@ export default (store: Store): Area => {
     }))
     area[path('batch')] = call({ ...taskFields, ...batchFields }, ({ body, account: { user } }) => {
       const records = recordsOf(body.task_id)
-      const goodsLeft = leftOf(body.task_id)
+      const { kind, waitsFor = [kind], when = () => true } = find(body.task_id)
+      const leftovers = waitsFor.map(leftFor)
+      const hasGoodsLeft = (row: Row) => {
+        const goods = records.rowsOf('product', row)
+        return leftovers.some((leftOf) => leftOf(goods).length)
+      }
       const waiting = visibleRows(records, user).filter(
-        (row) => row.execstatus === '1' && goodsLeft(records.rowsOf('product', row)).length,
+        (row) => row.execstatus === '1' && row.status !== '1' && when(row) && hasGoodsLeft(row),
       )
       return pageRows(waiting.toReversed(), body)
     })
@@ -68,7 +80,7 @@ export default (store: Store): Area => {
       findRecord(recordsOf(body.task_id), account.user, Number(body.bill_id)),
     )
     area[path('product')] = call({ ...taskFields, bill_id: 'text' }, ({ body, account }) =>
-      leftOf(body.task_id)(
+      leftFor(find(body.task_id).kind)(
         rowsBelow(recordsOf(body.task_id), account.user, 'product', Number(body.bill_id)),
       ),
     )

@@ -7,7 +7,7 @@ import { billModules } from '../data/modules/index.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
 import { quotation } from '../data/modules/quotation.ts'
 import { sale } from '../data/modules/sale.ts'
-import type { User } from '../data/users.ts'
+import { employees, manages, type User } from '../data/users.ts'
 import {
   mailsToApprove,
   todoKinds,
@@ -21,14 +21,13 @@ import type { Store } from '../store.ts'
 import { waitingFor } from './approval.ts'
 import { showPage, visibleRows } from './bills.ts'
 
+const isKept = ({ status }: Row) => status !== '1'
+
 export default (store: Store): Area => {
   const rowsOf = (
     user: User,
-    { module, holds = () => true }: { module?: BillModule; holds?: (row: Row) => boolean },
-  ) =>
-    (module && mayOpen(user, module) ? visibleRows(store.recordsOf(module), user) : []).filter(
-      holds,
-    )
+    { module, holds }: { module: BillModule; holds: (row: Row) => boolean },
+  ) => (mayOpen(user, module) ? visibleRows(store.recordsOf(module), user).filter(holds) : [])
 
   const countTodos = async (user: User, kind: TodoKind) => {
     const { mail, messages } = store
@@ -37,7 +36,6 @@ export default (store: Store): Area => {
     if (kind.id === mailsToApprove) return (await mail.waitingFor(user)).length
     if (kind.id === unreadMessages)
       return messages.messagesOf(user.code).filter(({ isRead }) => !isRead).length
-    if (kind.module) return rowsOf(user, kind).length
     const module = billModules.find(({ moduleId }) => moduleId === kind.moduleId)
     return module && mayOpen(user, module) ? waitingFor(store, user, module).length : 0
   }
@@ -58,9 +56,9 @@ export default (store: Store): Area => {
       `warning ${id}`,
     )
 
-  const toWarning = ({ id, moduleId, label }: (typeof warnings)[number]) => ({
+  const toWarning = ({ id, module, label }: (typeof warnings)[number]) => ({
     id,
-    module_id: moduleId,
+    module_id: module.moduleId,
     label: label.zh,
   })
 
@@ -68,7 +66,7 @@ export default (store: Store): Area => {
   const warnedOf = call({ id: 'integer', ...pageFields }, ({ body, account: { user } }) => {
     const warning = findWarning(body.id)
     const page = pageRows(rowsOf(user, warning).toReversed(), body)
-    return warning.module ? showPage(page, warning.module, user) : page
+    return showPage(page, warning.module, user)
   })
 
   return {
@@ -101,11 +99,13 @@ export default (store: Store): Area => {
 
     'workspace/get-chart-item': call(
       { id: 'integer', begin_date: 'text?', end_date: 'text?', items: 'integers?' },
-      ({ body: { id, begin_date, end_date, items } }) => {
+      ({ body: { id, begin_date, end_date, items }, account: { user } }) => {
+        const recordsOf = (module: BillModule) => rowsOf(user, { module, holds: isKept })
         const figures: Figures = {
-          customers: store.recordsOf(customer).all,
-          quotations: store.recordsOf(quotation).all,
-          contracts: store.recordsOf(sale).all,
+          customers: recordsOf(customer),
+          quotations: recordsOf(quotation),
+          contracts: recordsOf(sale),
+          staff: employees.filter((other) => other === user || manages(user, other)),
         }
         const range = { from: begin_date ?? '', to: end_date ?? '9999' }
         return (charts[id] ?? [])

@@ -1,7 +1,8 @@
 import { Refusal } from '../calls.ts'
 import { approvalOperations, type ApprovalOperation } from '../data/modules/catalogue.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
-import { manages, users, type User } from '../data/users.ts'
+import { employees, manages, users, type User } from '../data/users.ts'
+import type { ModuleRecords } from './records.ts'
 import { hasRight, mayEdit } from './rights.ts'
 
 const draft = { approvestatus: '0', execstatus: '0' }
@@ -41,7 +42,7 @@ export function review(module: BillModule, row: Row, operation: number, user: Us
   if (!found) {
     throw new Refusal(400, { zh: '没有这个审批操作', en: 'There is no such approval operation' })
   }
-  const [name, right] = found
+  const [name] = found
   const [caption, approval, execution, result] = steps[name]
   const number = row[module.numberField]
   if (
@@ -58,9 +59,7 @@ export function review(module: BillModule, row: Row, operation: number, user: Us
       {},
     )
   }
-  const isAllowed =
-    name === 'submit' && right ? mayEdit(user, module, row) : !right || hasRight(user, right)
-  if (!isAllowed || (name === 'approve' && !mayApprove(user, row))) {
+  if (!mayReview(user, found, module, row)) {
     throw new Refusal(403, { zh: `没有${caption}的权限`, en: 'You have no right to do this' })
   }
   // Some bills wait after their approval until somebody begins the work.
@@ -68,8 +67,37 @@ export function review(module: BillModule, row: Row, operation: number, user: Us
   return { caption, row: Object.assign({}, row, result, waits && { execstatus: '0' }) }
 }
 
-/** Whoever looks after the work of the bill's owner. */
+function mayReview(
+  user: User,
+  [name, right]: [ApprovalOperation, number],
+  module: BillModule,
+  row: Row,
+) {
+  if (name === 'comment') return true
+  if (name === 'approve') return mayApprove(user, row)
+  if (name === 'returnToDraft') return row.opcode === user.code || mayApprove(user, row)
+  return right && name !== 'submit' ? hasRight(user, right) : mayEdit(user, module, row)
+}
+
+/** Nobody takes back or deletes a request as long as money that was paid for it stands below it. */
+export function requireUnpaid(records: ModuleRecords, row: Row) {
+  const { paidTable, numberField } = records.module
+  if (!paidTable || !records.rowsOf(paidTable, row).length) return
+  const number = row[numberField]
+  throw new Refusal(
+    409,
+    {
+      zh: `${number} 已有实付金额，请先删除付款明细`,
+      en: `${number} has been paid, at least in part`,
+    },
+    {},
+  )
+}
+
+/** Whoever looks after the work of the bill's owner. Only who has nobody above him decides on his own. */
 export function mayApprove(user: User, { opcode }: Row) {
   const owner = users.find(({ code }) => code === opcode)
-  return !!owner && manages(user, owner)
+  if (!owner) return false
+  if (owner !== user) return manages(user, owner)
+  return !employees.some((other) => other !== user && manages(other, user))
 }

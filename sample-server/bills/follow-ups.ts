@@ -1,24 +1,48 @@
-import { partOf, quantityOf } from '../data/modules/goods.ts'
+import { partOf, quantityOf, round, unitRateOf } from '../data/modules/goods.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
 import type { ModuleRecords } from './records.ts'
 
-/** Works out what later bills have left of goods, which stay out when there are none any more. */
-export function leftBy(later: ModuleRecords[]): (goods: Row[]) => Row[] {
+/**
+ * Works out what later bills have left of goods, which stay out when there are none any more. `followersOf`: what takes goods
+ * from the bills of a module.
+ */
+export function leftBy(
+  later: ModuleRecords[],
+  followersOf: (records: ModuleRecords) => ModuleRecords[],
+): (goods: Row[]) => Row[] {
+  const known = new Map<ModuleRecords, Map<unknown, number>>()
+  const takenFrom = (records: ModuleRecords) => {
+    const taken = known.get(records) ?? takenBy(followersOf(records), takenFrom)
+    known.set(records, taken)
+    return taken
+  }
+  const taken = takenBy(later, takenFrom)
+  return (goods) =>
+    goods.flatMap((row) => {
+      const pieces = taken.get(row.recguid)
+      if (!pieces) return [row]
+      const left = round(quantityOf(row) - pieces / unitRateOf(row), 4)
+      return left > 0 ? [{ ...row, ...partOf(row, left) }] : []
+    })
+}
+
+/** How many pieces bills have taken of goods, by the guids of these. A terminated one keeps what others have of it. */
+function takenBy(
+  later: ModuleRecords[],
+  takenFrom: (records: ModuleRecords) => Map<unknown, number>,
+): Map<unknown, number> {
   const taken = new Map<unknown, number>()
   for (const followUps of later) {
-    for (const bill of followUps.all.filter(({ status }) => status !== '1')) {
+    for (const bill of followUps.heads.filter(({ status }) => status !== '1')) {
+      const kept = bill.execstatus === '3' ? takenFrom(followUps) : undefined
       for (const row of followUps.rowsOf('product', bill)) {
-        taken.set(row.sourceguid, (taken.get(row.sourceguid) ?? 0) + quantityOf(row))
+        const pieces = quantityOf(row) * unitRateOf(row)
+        const counted = kept ? Math.min(pieces, kept.get(row.recguid) ?? 0) : pieces
+        taken.set(row.sourceguid, (taken.get(row.sourceguid) ?? 0) + counted)
       }
     }
   }
-  return (goods) =>
-    goods.flatMap((row) => {
-      const known = taken.get(row.recguid)
-      if (!known) return [row]
-      const left = quantityOf(row) - known
-      return left > 0 ? [{ ...row, ...partOf(row, left) }] : []
-    })
+  return taken
 }
 
 /** Tells with each of a module's bills what later ones have left of its goods. */

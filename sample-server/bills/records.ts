@@ -5,10 +5,12 @@ import type { User } from '../data/users.ts'
 export class ModuleRecords implements Records {
   /** Whether a user sees a record of somebody else because that one shares its customer with him. */
   isSharedWith: (user: User, row: Row) => boolean = () => false
-  private heads: Map<number, Row> | undefined
+  private stored: Map<number, Row> | undefined
   private changedTables = new Map<string, Row[]>()
   /** Below each record. */
   private lastRowIds = new Map<number, number>()
+  private lastRemovedId = 0
+  private sampleIds: Set<number> | undefined
 
   constructor(
     readonly module: BillModule,
@@ -18,8 +20,12 @@ export class ModuleRecords implements Records {
 
   /** The oldest first. */
   get all(): Row[] {
-    const rows = [...this.byId.values()]
-    return this.completer ? rows.map(this.completer()) : rows
+    return this.completer ? this.heads.map(this.completer()) : this.heads
+  }
+
+  /** All of them, without what they tell of later bills. */
+  get heads(): Row[] {
+    return [...this.byId.values()]
   }
 
   find(id: number): Row | undefined {
@@ -31,10 +37,13 @@ export class ModuleRecords implements Records {
     return Number(row[this.module.idField])
   }
 
-  /** A table that nobody has written to is made anew each time. */
+  /** A table that nobody has written to is made anew each time, if there is anything that it could be made from. */
   rowsOf(table: string, head: Row): Row[] {
-    const changed = this.changedTables.get(`${table} ${this.idOf(head)}`)
-    return changed ?? this.module.tables[table]?.(head) ?? []
+    const changed = this.writtenRows(table, head)
+    if (changed) return changed
+    const { tables, tablesOfGoods = [] } = this.module
+    if (!this.isSample(head) && !tablesOfGoods.includes(table)) return []
+    return tables[table]?.(head, this.writtenRows('product', head)) ?? []
   }
 
   put(head: Row) {
@@ -47,10 +56,12 @@ export class ModuleRecords implements Records {
 
   remove(id: number) {
     this.byId.delete(id)
+    this.lastRemovedId = Math.max(this.lastRemovedId, id)
   }
 
+  /** The id of a record that is gone never comes back: others may still name it. */
   get nextId(): number {
-    return Math.max(0, ...this.byId.keys()) + 1
+    return Math.max(this.lastRemovedId, ...this.byId.keys()) + 1
   }
 
   /** For a new row below a record. The id of one that is gone never comes back. */
@@ -68,8 +79,18 @@ export class ModuleRecords implements Records {
     return this.lastRowIds.get(this.idOf(head)) ?? this.idOf(head) * 1000
   }
 
+  private writtenRows(table: string, head: Row) {
+    return this.changedTables.get(`${table} ${this.idOf(head)}`)
+  }
+
+  /** Whether the sample company has it from the beginning, with rows that nobody has written. */
+  private isSample(head: Row) {
+    this.sampleIds ??= new Set(this.module.makeRecords().map((row) => this.idOf(row)))
+    return this.sampleIds.has(this.idOf(head))
+  }
+
   private get byId(): Map<number, Row> {
-    this.heads ??= new Map(this.module.makeRecords().map((row) => [this.idOf(row), row]))
-    return this.heads
+    this.stored ??= new Map(this.module.makeRecords().map((row) => [this.idOf(row), row]))
+    return this.stored
   }
 }

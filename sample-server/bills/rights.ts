@@ -8,12 +8,13 @@ import { manages, users, type User } from '../data/users.ts'
 export const mayOpen = ({ role }: User, { moduleId }: BillModule) =>
   moduleId < 100 || modulesOf(role).includes(moduleId)
 
-export const hasRight = ({ role }: User, code: number) =>
-  Object.values(authorityOf(role)).some((codes) => codes.includes(code))
+export const hasRight = (user: User, code: number) =>
+  Object.values(authorityOf(user)).some((codes) => codes.includes(code))
 
 /** Whether a user may change the records of a module, or make this one: each kind has a right of its own. */
-export function mayEdit(user: User, { editRight, kinds }: BillModule, row?: Row): boolean {
-  if (!kinds) return hasRight(user, editRight)
+export function mayEdit(user: User, module: BillModule, row?: Row): boolean {
+  const { editRight, alsoEditedWith = [], kinds } = module
+  if (!kinds) return [editRight, ...alsoEditedWith].some((right) => hasRight(user, right))
   if (!row) return kinds.rights.some((right) => hasRight(user, right))
   return hasRight(user, kinds.rights[Number(row[kinds.field] ?? 0)] ?? editRight)
 }

@@ -1,10 +1,11 @@
 // Takes what an edit page sends: the edit record of a bill with those of the tables below it.
 import { randomUUID } from 'node:crypto'
 import { isMap, malformedField, Refusal } from '../calls.ts'
-import type { Field, FormGroup } from '../data/forms/form.ts'
+import { columnsOf, type Field, type FormGroup } from '../data/forms/form.ts'
 import { groupsOf } from '../data/forms/index.ts'
-import { pictureOf, picturesOf } from '../data/modules/goods.ts'
+import { lackingIn, pictureOf } from '../data/modules/goods.ts'
 import { customTable, directoryTable, fileTable, type Row } from '../data/modules/module.ts'
+import { withProduct } from '../data/modules/product.ts'
 import type { User } from '../data/users.ts'
 import { formatDateTime } from '../texts.ts'
 import {
@@ -15,7 +16,7 @@ import {
   readPairs,
   type EditRecord,
 } from './edit-fields.ts'
-import { issueNumber } from './numbers.ts'
+import { issueNumbers } from './numbers.ts'
 import type { ModuleRecords } from './records.ts'
 
 const recordKeys = ['edit_mode', 'id', 'row_id', 'fields', 'custom_fields', 'log_info']
@@ -53,16 +54,20 @@ export class RecordSave {
     private records: ModuleRecords,
     private user: User,
     id: number,
+    /** What goods can be; without them it is about none. */
+    private products?: ModuleRecords,
   ) {
     this.stored = records.find(id)
     if (id > 0 && !this.stored) throw goneRecord()
     this.head = Object.assign({}, this.stored ?? this.makeHead())
     // What is made from the head must not follow its changes, and a new record begins without rows.
-    this.tables = new Map(groupsOf(this.main).map(({ name }) => [name, this.storedRows(name)]))
+    const { tablesOfGoods = [] } = records.module
+    const kept = groupsOf(this.main).filter(({ name }) => !tablesOfGoods.includes(name))
+    this.tables = new Map(kept.map(({ name }) => [name, this.storedRows(name)]))
   }
 
   change(data: EditRecord) {
-    const { main, tables, head } = this
+    const { main } = this
     const blocks = main.sub.map(({ name }) => name)
     if (main.forms.some(({ presets }) => presets)) blocks.push('preset')
     checkKeys(data, [...recordKeys, 'customize_table', 'customize_form', ...blocks], 'data')
@@ -81,8 +86,7 @@ export class RecordSave {
       }
       for (const block of listOf(object, `${name}`)) this.changeCustomForm(`${name}`, block)
     }
-    const goods = blocks.includes('product') && tables.get('product')
-    if (goods) Object.assign(head, picturesOf(goods))
+    Object.assign(this.head, this.records.module.summaryOf?.(this.rowsOf))
   }
 
   /** An answer to the record is a row below it. */
@@ -96,7 +100,7 @@ export class RecordSave {
     for (const [name, rows] of this.tables) this.records.putRows(name, this.head, rows)
   }
 
-  readonly rowsOf = (table: string): Row[] => this.tables.get(table) ?? []
+  readonly rowsOf = (table: string): Row[] => this.tables.get(table) ?? this.storedRows(table)
 
   private get main() {
     return this.records.module.main
@@ -130,7 +134,7 @@ export class RecordSave {
     Object.assign(head, values)
     // Whoever makes a record looks after it, also where nobody says so.
     if (!head.opcode) Object.assign(head, { opcode: this.user.code, opname: this.user.name })
-    issueNumber(this.records, head)
+    issueNumbers(this.records, head, fields)
     checkRequired(fields, head, this.user)
   }
 
@@ -144,7 +148,7 @@ export class RecordSave {
   }
 
   /** Carries out what is asked for a table, and for the tables below each of its rows. */
-  private changeRows(group: FormGroup, block: unknown, above = 0) {
+  private changeRows(group: FormGroup, block: unknown, above: Row = {}) {
     if (block === undefined) return
     if (!group.forms.length && isMap(block)) return this.changeFiles(block)
     const fields = fieldsOf(group)
@@ -153,6 +157,11 @@ export class RecordSave {
     const names = customerNames(group)
     const below = [...group.sub.map(({ name }) => name), ...names]
     const keys = [...recordKeys, 'module_product_image', ...below]
+    const { parent, fromParent = [] } = group
+    const owner = {
+      ...(parent && { [parent]: above.id }),
+      ...Object.fromEntries(fromParent.map((name) => [name, above[name]])),
+    }
     for (const entry of listOf(isMap(block) ? block.data : block, group.name)) {
       checkKeys(entry, keys, group.name)
       const removed = entry.edit_mode === modes.remove ? rows.get(Number(entry.id)) : undefined
@@ -160,21 +169,45 @@ export class RecordSave {
       const id = this.changeRow(rows, entry, column, (values) => {
         // Pictures have no form: they are kept as they come.
         const read = fields.length ? readFields(inForm(entry, fields), fields, this.user) : values
-        const owner = { ...(group.parent && { [group.parent]: above }) }
         const picture = read.productid && { __product_image_url: pictureOf(Number(read.productid)) }
-        return Object.assign(read, owner, picture)
+        const isOfGoods = group.name === 'product'
+        const lacking = isOfGoods && this.lackingOf(fields, read, rows.get(Number(entry.id)))
+        return Object.assign(read, owner, picture, lacking)
       })
       const row = rows.get(id)
       if (row && group.master) row[group.master] = this.head[this.records.module.idField]
       if (row) checkRequired(fields, row, this.user)
-      for (const child of group.sub) this.changeRows(child, entry[child.name], id)
+      for (const child of group.sub) this.changeRows(child, entry[child.name], row)
       for (const name of names) {
         const form = entry[name]
         if (isMap(form)) this.changeCustomForm(name, form)
       }
-      this.pictures.push(...listOf(entry.module_product_image, 'module_product_image'))
+      const pictures = listOf(entry.module_product_image, 'module_product_image')
+      if (row && pictures.length) rows.set(id, this.takePictures(row, id, pictures))
     }
     this.tables.set(group.name, [...rows.values()])
+  }
+
+  /** What changed goods leave to their product; what was known of other ones doesn't count. */
+  private lackingOf(fields: Field[], changes: Row, before: Row = {}): Row {
+    const { productid = before.productid, specid = before.specid } = changes
+    const row = specid === before.specid ? { ...before, ...changes } : changes
+    const product = this.products?.find(Number(productid))
+    if (!product) return {}
+    const specs = this.products?.rowsOf('spec', product) ?? []
+    const spec = specs.find(({ productspecid }) => productspecid === specid) ?? {}
+    return lackingIn(row, withProduct(spec, product), columnsOf(fields))
+  }
+
+  /** A picture that a product has in this bill alone is found by an id that only this row has. */
+  private takePictures(row: Row, id: number, pictures: EditRecord[]): Row {
+    const isOfProduct = ({ fields }: EditRecord) => isMap(fields) && Number(fields.productid) > 0
+    const ownId = row._imageid ?? this.records.module.moduleId * 1e9 + id
+    for (const picture of pictures) {
+      const _imageid = isOfProduct(picture) ? ownId : undefined
+      this.pictures.push({ ...picture, _imageid })
+    }
+    return pictures.some(isOfProduct) ? { ...row, _imageid: ownId } : row
   }
 
   /** Rows below others name them by their guid, or by their id in the field that is there for it. */
@@ -209,8 +242,7 @@ export class RecordSave {
   }
 
   private rowsById(table: string, column: string) {
-    const rows = this.tables.get(table) ?? this.storedRows(table)
-    const byId = new Map(rows.map((row) => [Number(row[column]), row]))
+    const byId = new Map(this.rowsOf(table).map((row) => [Number(row[column]), row]))
     this.records.noteRowIds(this.head, byId.keys())
     return byId
   }

@@ -1,7 +1,8 @@
 import { malformedField, type Body } from '../calls.ts'
 import { areaSearchForms } from '../data/area-search.ts'
-import { toDefinition, type Field, type FormGroup } from '../data/forms/form.ts'
+import { holdsKey, toDefinition, type Field, type FormGroup } from '../data/forms/form.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
+import { nameOfUser } from '../data/users.ts'
 import { pageFields } from '../lists.ts'
 import type { Text } from '../texts.ts'
 import type { ModuleRecords } from './records.ts'
@@ -181,10 +182,12 @@ function holds({ field, comparison }: Condition, value: unknown, wanted: string)
   const text = `${value ?? ''}`
   if (comparison === 'from') return text.slice(0, 10) >= wanted.slice(0, 10)
   if (comparison === 'to') return !!text && text.slice(0, 10) <= wanted.slice(0, 10)
-  const { dict_name = '', data_type, sys_type = '' } = field.definition
+  const { data_type, sys_type = '' } = field.definition
   if (sys_type === 'int' || sys_type === 'decimal') return Number(value) === Number(wanted)
-  if (data_type === 12 || (dict_name && !dict_name.endsWith('Fast'))) {
-    return wanted.split(';').some((key) => key === text)
+  // Some fields of people hold their names.
+  if (data_type === 12) {
+    return wanted.split(';').some((code) => [code, nameOfUser(code)].includes(text))
   }
+  if (holdsKey(field)) return wanted.split(';').some((key) => key === text)
   return text.toLowerCase().includes(wanted.toLowerCase())
 }

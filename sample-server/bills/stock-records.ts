@@ -1,4 +1,5 @@
 import { barcodeOf } from '../data/modules/counting.ts'
+import { unitRateOf } from '../data/modules/goods.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
 import { ModuleRecords } from './records.ts'
 import type { StockEntry } from './stock.ts'
@@ -26,8 +27,11 @@ export class StockRecords extends ModuleRecords {
   private toRow({ key, row, warehouseId, placeId, lotNo, quantity }: StockEntry): Row {
     const id = this.ids.get(key) ?? this.ids.size + 1
     this.ids.set(key, id)
+    const rate = unitRateOf(row)
     return {
       ...row,
+      unitrate: 1,
+      price: Number(row.price ?? 0) / rate,
       id,
       recguid: `stock-${id}`,
       barcode: barcodeOf(row),

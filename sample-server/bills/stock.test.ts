@@ -1,26 +1,61 @@
 import { expect, test } from 'vitest'
 import { purchaseInbound } from '../data/modules/inbound.ts'
 import { saleOutbound } from '../data/modules/outbound.ts'
+import type { Row } from '../data/modules/module.ts'
 import { Store } from '../store.ts'
 
 const store = new Store()
+const inbound = store.recordsOf(purchaseInbound)
+const outbound = store.recordsOf(saleOutbound)
+const approved = { approvestatus: '2', execstatus: '1', status: '0' }
 
-const balanceOf = (specNo: unknown) =>
+const balanceOf = (article: string) =>
   store.stock.entries
-    .filter(({ row }) => row.specno === specNo)
+    .filter(({ row }) => row.goodscode === article)
     .reduce((sum, { quantity }) => sum + quantity, 0)
 
-test('an approved bill changes the balance of its places, and none takes more than is there', () => {
-  const inbound = store.recordsOf(purchaseInbound)
-  const waiting = inbound.all.find(({ approvestatus }) => approvestatus === '1')
-  if (!waiting) throw new Error('no bill waits')
-  const [row] = inbound.rowsOf('product', waiting)
-  const before = balanceOf(row?.specno)
-  inbound.put({ ...waiting, approvestatus: '2', execstatus: '1' })
-  expect(balanceOf(row?.specno)).toBe(before + Number(row?.num))
+/** A bill with one row of an article that nobody else has. */
+function makeBill(records: typeof inbound, article: string, goods: Row, head: Row = {}) {
+  const bill = { id: records.nextId, ...approved, ...head }
+  const recguid = `${article} ${records.module.module} ${bill.id}`
+  const place = { recguid, locationid: 101, stocknum: goods.num ?? goods.goodsnum }
+  const row = { recguid, goodscode: article, instorageid: 1, outstorageid: 1, ...goods }
+  records.putRows('product', bill, [row])
+  records.putRows('location', bill, [place])
+  return bill
+}
 
-  const outbound = store.recordsOf(saleOutbound)
-  const taken = { ...row, goodsnum: balanceOf(row?.specno) + 1 }
-  const rowsOf = (table: string) => (table === 'product' ? [taken] : [])
-  expect(() => store.stock.check(outbound, { rowsOf })).toThrow(`Row 1, ${row?.goodscode}`)
+const checkApproval = (records: typeof inbound, bill: Row, places?: Row[]) =>
+  store.stock.check(records, {
+    before: undefined,
+    after: {
+      head: bill,
+      rowsOf: (table) => (table === 'location' && places) || records.rowsOf(table, bill),
+    },
+  })
+
+test.each([
+  ['comes in', { num: 10 }, {}, 10],
+  ['comes in by cartons of 12', { num: 10, unitrate: 12 }, {}, 120],
+  ['is taken back by a reversal', { num: 10 }, { billtype: 1 }, -10],
+  ['is taken back by one that counts below 0', { num: -10 }, { billtype: 1 }, -10],
+])('what %s changes the balance once it is approved', (article, goods, head, change) => {
+  const bill = makeBill(inbound, article, goods, head)
+  inbound.put({ ...bill, approvestatus: '1', execstatus: '0' })
+  expect(balanceOf(article)).toBe(0)
+  inbound.put(bill)
+  expect(balanceOf(article)).toBe(change)
+})
+
+test('no bill takes more than is there, and none is taken back whose goods have left', () => {
+  const received = makeBill(inbound, 'A1', { num: 10 })
+  inbound.put(received)
+  const tooMuch = makeBill(outbound, 'A1', { goodsnum: 11 })
+  expect(() => checkApproval(outbound, tooMuch)).toThrow('Row 1, A1: only 10 in stock')
+  expect(() => checkApproval(outbound, tooMuch, [])).toThrow('Row 1, A1: the location is missing')
+
+  outbound.put(makeBill(outbound, 'A1', { goodsnum: 8 }))
+  expect(() => store.stock.check(inbound, { before: received })).toThrow('only 2 in stock')
+  const reversal = makeBill(inbound, 'A1', { num: 10 }, { billtype: 1 })
+  expect(() => checkApproval(inbound, reversal)).toThrow('only 2 in stock')
 })

@@ -8,10 +8,10 @@ export interface StockEntry extends StockChange {
   key: string
 }
 
-interface CheckedBill {
-  /** As it was before. */
-  stored?: Row
-  rowsOf: (table: string) => Row[]
+/** A bill before and after something is done with it; without the latter it takes back what it has changed. */
+interface ChangedBill {
+  before: Row | undefined
+  after?: { head: Row; rowsOf: (table: string) => Row[] } | undefined
 }
 
 /** The balance of the warehouses: nothing but the sum of the bills that have been approved. */
@@ -46,28 +46,35 @@ export class Stock {
         return records.all.filter(countsInStock).flatMap((bill) =>
           this.changesOf(records, bill)
             .filter((change) => keyOf(change) === key && change.quantity)
-            .map(({ quantity }) => ({ module, bill, quantity })),
+            .map(({ row, quantity }) => ({ module, bill, row, quantity })),
         )
       })
       .toSorted((a, b) => (timeOf(a) < timeOf(b) ? 1 : -1))
   }
 
-  /** Refuses a bill that takes more than there is, and names the row. */
-  check(records: ModuleRecords, { stored, rowsOf }: CheckedBill) {
-    const goods = rowsOf('product')
-    const changes = records.module.stock?.(goods, rowsOf(tableOfPlaces(records.module))) ?? []
-    const taken = changes.filter(({ quantity }) => quantity < 0)
-    if (!taken.length) return
-    const balance = new Map(this.entries.map(({ key, quantity }) => [key, quantity]))
-    // What the bill has taken already is there for it.
-    for (const change of stored && countsInStock(stored) ? this.changesOf(records, stored) : []) {
-      balance.set(keyOf(change), (balance.get(keyOf(change)) ?? 0) - change.quantity)
-    }
-    for (const change of taken) {
-      const key = keyOf(change)
-      const there = balance.get(key) ?? 0
-      balance.set(key, there + change.quantity)
-      if (there + change.quantity < 0) throw tooLittle(goods.indexOf(change.row) + 1, change, there)
+  /** Refuses what leaves less than nothing in a place, and names the row. */
+  check(records: ModuleRecords, { before, after }: ChangedBill) {
+    const { module } = records
+    const former = before && countsInStock(before) ? this.changesOf(records, before) : []
+    const places = after?.rowsOf(tableOfPlaces(module)) ?? []
+    const next = after ? (module.stock?.(after.rowsOf('product'), places, after.head) ?? []) : []
+    const taken = new Map<string, number>()
+    const take = (change: StockChange, quantity: number) =>
+      taken.set(keyOf(change), (taken.get(keyOf(change)) ?? 0) + quantity)
+    for (const change of former) take(change, change.quantity)
+    for (const change of next) take(change, -change.quantity)
+    if ([...taken.values()].every((quantity) => quantity <= 0)) return
+
+    const { entries } = this
+    for (const [key, quantity] of taken) {
+      const there = entries.find((entry) => entry.key === key)?.quantity ?? 0
+      const change = [...former, ...next].findLast((one) => keyOf(one) === key)
+      if (!change || quantity <= 0 || there >= quantity) continue
+      const goods = after?.rowsOf('product') ?? records.rowsOf('product', before ?? {})
+      const row = goods.findIndex(({ recguid }) => recguid === change.row.recguid) + 1
+      if (entries.some((entry) => liesInPlaceBeside(entry, change))) throw placeMissing(row, change)
+      // What other rows take is gone for this one, and what the bill has taken before is there for it.
+      throw tooLittle(row, change, change.quantity < 0 ? there - quantity - change.quantity : there)
     }
   }
 
@@ -75,7 +82,7 @@ export class Stock {
     const rowsOf = (table: string) => records.rowsOf(table, bill)
     const { stock } = records.module
     const places = () => rowsOf(tableOfPlaces(records.module))
-    const changes = this.known.get(bill) ?? stock?.(rowsOf('product'), places()) ?? []
+    const changes = this.known.get(bill) ?? stock?.(rowsOf('product'), places(), bill) ?? []
     this.known.set(bill, changes)
     return changes
   }
@@ -84,7 +91,7 @@ export class Stock {
 /** What stands below the goods is called otherwise where these are moved. */
 const tableOfPlaces = ({ tables }: BillModule) => (tables.detail ? 'detail' : 'location')
 
-const countsInStock = ({ status, approvestatus, execstatus }: Row) =>
+export const countsInStock = ({ status, approvestatus, execstatus }: Row) =>
   status !== '1' && Number(approvestatus) > 1 && execstatus !== '3'
 
 const timeOf = ({ module, bill }: { module: BillModule; bill: Row }) => `${bill[module.timeField]}`
@@ -92,8 +99,28 @@ const timeOf = ({ module, bill }: { module: BillModule; bill: Row }) => `${bill[
 const keyOf = ({ row, warehouseId, placeId, lotNo }: StockChange) =>
   [warehouseId, placeId, lotNo, row.goodscode, row.specno].join('|')
 
+/** Whether such goods lie in a place of the warehouse from which others are taken without naming one. */
+const liesInPlaceBeside = (entry: StockEntry, { row, warehouseId, placeId }: StockChange) =>
+  !placeId &&
+  !!entry.placeId &&
+  entry.quantity > 0 &&
+  entry.warehouseId === warehouseId &&
+  articleOf(entry.row) === articleOf(row)
+
+const articleOf = ({ goodscode, specno }: Row) => `${goodscode} ${specno ?? ''}`.trim()
+
+const placeMissing = (number: number, { row }: StockChange) =>
+  new Refusal(
+    409,
+    {
+      zh: `第 ${number} 行 ${articleOf(row)} 未填写货位`,
+      en: `Row ${number}, ${articleOf(row)}: the location is missing`,
+    },
+    {},
+  )
+
 function tooLittle(number: number, { row }: StockChange, there: number) {
-  const article = `${row.goodscode} ${row.specno ?? ''}`.trim()
+  const article = articleOf(row)
   return new Refusal(
     409,
     {

@@ -1,5 +1,5 @@
 import { Refusal } from '../calls.ts'
-import { followUpKinds, type FollowUpKind } from '../data/follow-ups.ts'
+import { followUpKinds, ofContract, type FollowUpKind } from '../data/follow-ups.ts'
 import type { Row } from '../data/modules/module.ts'
 import { manages, users, type User } from '../data/users.ts'
 
@@ -16,6 +16,17 @@ const reviews: Record<number, [from: string[], to: [approval: string, execution:
 /** The approvals of a kind are known by its number behind this one. */
 const approvals = 39_000_000
 
+/** What people have written stays with the record; what belongs to its contract is that one's. */
+function withContracts(records: Map<number, Row>, contracts: Row[]) {
+  const followed = contracts.flatMap((contract): [number, Row][] => {
+    const id = Number(contract.id)
+    const row = records.get(id)
+    const isOver = contract.status !== '0' || contract.execstatus === '3'
+    return row && !isOver ? [[id, Object.assign(row, ofContract(contract))]] : []
+  })
+  return new Map(followed)
+}
+
 /** The follow-ups of one server, by their kinds. */
 export class TrackedRecords {
   private readonly known = new Map<FollowUpKind, Map<number, Row>>()
@@ -23,17 +34,18 @@ export class TrackedRecords {
 
   constructor(private readonly contracts: () => Row[]) {}
 
-  /** Contracts that have begun since wait there, too. */
+  /** Contracts that have begun since wait there, too, and those that were broken off don't any more. */
   recordsOf(kind: FollowUpKind): Map<number, Row> {
     const known = this.known.get(kind)
     if (known && kind.source === 1) return known
     const records = known ?? new Map<number, Row>()
-    for (const row of kind.makeRecords(this.contracts())) {
+    const contracts = this.contracts()
+    for (const row of kind.makeRecords(contracts)) {
       const id = Number(row.propertyid)
       if (!records.has(id)) records.set(id, row)
     }
     this.known.set(kind, records)
-    return records
+    return kind.source === 1 ? records : withContracts(records, contracts)
   }
 
   /** Those of the user and of whom he looks after, the newest first. */

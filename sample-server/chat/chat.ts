@@ -95,10 +95,13 @@ export class Chat {
   }
 
   search(user: string, text: string, { before, count }: { before: number; count: number }) {
+    const wanted = text.toLowerCase()
+    const isFound = ({ id, content }: Message) =>
+      (!before || id < before) && wordsOf(content).includes(wanted)
     return this.recentOf(user)
       .flatMap((conversation) =>
         conversation.messages
-          .filter(({ id, content }) => (!before || id < before) && content.includes(text))
+          .filter(isFound)
           .slice(-count)
           .map((message) => ({ conversation, message })),
       )
@@ -219,6 +222,10 @@ export class Chat {
     return message
   }
 }
+
+/** Smileys are numbers that nobody has written. */
+const wordsOf = (content: string) =>
+  content.replaceAll(/\[emoji\].*?\[\/emoji\]/g, ' ').toLowerCase()
 
 function startConversation(members: readonly string[], group?: ChatGroup): Conversation {
   return { members, messages: [], hiddenAt: new Map(), ...(group && { group }) }

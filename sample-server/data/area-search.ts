@@ -14,7 +14,7 @@ const mailTexts = [
   field('text', 'subject', '主题', 'Subject'),
   field('text', 'from_addr', '发件人', 'From'),
   field('text', 'to_addr', '收件人', 'To'),
-  field('text', 'customer_name', '客户名称', 'Customer name'),
+  field('text', 'customer_name', '客户名称', 'Customer'),
 ]
 const messageTexts = [
   field('text', 'title', '标题', 'Title'),

@@ -1,14 +1,17 @@
 // What the company's figures look like: made of its customers, quotations and contracts, in 10,000 CNY.
 import { formatDateTime, type Text } from '../texts.ts'
+import { countries, countryKey } from './countries.ts'
 import { mailsOf } from './mails.ts'
 import type { Row } from './modules/module.ts'
 import { Random } from './random.ts'
-import { users } from './users.ts'
+import type { User } from './users.ts'
 
 export interface Figures {
   customers: Row[]
   quotations: Row[]
   contracts: Row[]
+  /** Whose own figures are told. */
+  staff: User[]
 }
 
 /** As the wire has it. */
@@ -45,6 +48,7 @@ const targetOf = (amount: number, seed: number) =>
   Math.round((amount * (90 + new Random(seed).between(0, 25))) / 100 / 10) * 10 + 50
 
 const months = Array.from({ length: 12 }, (_, index) => `${index + 1}`.padStart(2, '0'))
+
 const byMonth = ({ contracts }: Figures): Point[] =>
   months.map((month) => ({
     name: `${Number(month)}`,
@@ -58,7 +62,10 @@ const withTargets = (points: Point[]): Point[] =>
     value2: value,
   }))
 
-const sellers = users.filter(({ role }) => role === 'salesperson' || role === 'salesManager')
+const sellersOf = ({ staff }: Figures) =>
+  staff.filter(({ role }) => role === 'salesperson' || role === 'salesManager')
+
+const countryNames = new Map(countries.map(({ code, name }) => [countryKey(code), name.zh]))
 
 function countBy(rows: Row[], column: string, most = 6): Point[] {
   const groups = new Map<string, number>()
@@ -73,8 +80,8 @@ function countBy(rows: Row[], column: string, most = 6): Point[] {
 }
 
 /** One point for each seller, under his code and name. */
-const ofSellers = (rows: Row[], measure: (own: Row[]) => number): Point[] =>
-  sellers.map(({ code, name }) => ({
+const ofSellers = (figures: Figures, rows: Row[], measure: (own: Row[]) => number): Point[] =>
+  sellersOf(figures).map(({ code, name }) => ({
     name: `${code}|${name}`,
     value: measure(rows.filter(({ opcode }) => opcode === code)),
   }))
@@ -85,8 +92,12 @@ const within = (rows: Row[], column: string, { from, to }: { from: string; to: s
     return date >= from && date <= to
   })
 
-const mailCounts = (range: { from: string; to: string }, answersOnly: boolean): Point[] =>
-  users.slice(1).map((user) => ({
+const mailCounts = (
+  { staff }: Figures,
+  range: { from: string; to: string },
+  answersOnly: boolean,
+): Point[] =>
+  staff.map((user) => ({
     name: `${user.code}|${user.name}`,
     value: mailsOf(user).filter(({ date, quoted }) => {
       const written = formatDateTime(date).slice(0, 10)
@@ -108,23 +119,24 @@ export const charts: Record<number, Chart[]> = {
       type: 1,
       kind: 'ctBar',
       title: { zh: '新增客户', en: 'New customers' },
-      points: ({ customers }, range) =>
-        ofSellers(within(customers, 'createdate', range), (own) => own.length),
+      points: (figures, range) =>
+        ofSellers(figures, within(figures.customers, 'createdate', range), (own) => own.length),
     },
     {
       moduleId: 1700,
       type: 2,
       kind: 'ctBar',
       title: amount,
-      points: ({ contracts }, range) => ofSellers(within(contracts, 'signdate', range), amountOf),
+      points: (figures, range) =>
+        ofSellers(figures, within(figures.contracts, 'signdate', range), amountOf),
     },
     {
       moduleId: 1600,
       type: 3,
       kind: 'ctBar',
       title: { zh: '报价单数', en: 'Quotations' },
-      points: ({ quotations }, range) =>
-        ofSellers(within(quotations, 'quoteddate', range), (own) => own.length),
+      points: (figures, range) =>
+        ofSellers(figures, within(figures.quotations, 'quoteddate', range), (own) => own.length),
     },
   ],
   2_000_001: [
@@ -133,14 +145,14 @@ export const charts: Record<number, Chart[]> = {
       type: 1,
       kind: 'ctBar',
       title: { zh: '收到邮件', en: 'Mails received' },
-      points: (_, range) => mailCounts(range, false),
+      points: (figures, range) => mailCounts(figures, range, false),
     },
     {
       moduleId: 200,
       type: 2,
       kind: 'ctBar',
       title: { zh: '其中回复', en: 'Replies among them' },
-      points: (_, range) => mailCounts(range, true),
+      points: (figures, range) => mailCounts(figures, range, true),
     },
   ],
   300_001: [
@@ -171,7 +183,11 @@ export const charts: Record<number, Chart[]> = {
       kind: 'ctPie',
       title: { zh: '客户所在国家', en: 'Customers by country' },
       showLabel: true,
-      points: ({ customers }) => countBy(customers, 'country'),
+      points: ({ customers }) =>
+        countBy(customers, 'country').map(({ name, value }) => ({
+          name: countryNames.get(name) ?? name,
+          value,
+        })),
     },
     {
       moduleId: 1700,
@@ -220,14 +236,16 @@ export const charts: Record<number, Chart[]> = {
       kind: 'ctBar2',
       title: { zh: '本年业务员目标（万元）', en: 'Targets of the sales staff this year (10k CNY)' },
       series: targetSeries,
-      points: ({ contracts }) =>
+      points: (figures) =>
         withTargets(
-          sellers.slice(0, 6).map(({ code, name }) => ({
-            name,
-            value: amountOf(
-              signedIn(contracts, thisYear()).filter(({ opcode }) => opcode === code),
-            ),
-          })),
+          sellersOf(figures)
+            .slice(0, 6)
+            .map(({ code, name }) => ({
+              name,
+              value: amountOf(
+                signedIn(figures.contracts, thisYear()).filter(({ opcode }) => opcode === code),
+              ),
+            })),
         ),
     },
     {
@@ -256,7 +274,10 @@ export const charts: Record<number, Chart[]> = {
       title: { zh: '本年累计（万元）', en: 'Contracts since January (10k CNY)' },
       points: (figures) => {
         let sum = 0
-        return byMonth(figures).map(({ name, value }) => ({ name, value: round((sum += value)) }))
+        const begun = new Date().getMonth() + 1
+        return byMonth(figures)
+          .slice(0, begun)
+          .map(({ name, value }) => ({ name, value: round((sum += value)) }))
       },
     },
     {

@@ -15,6 +15,9 @@ const codes = `
   RS RU RW SA SB SC SD SE SG SI SK SL SM SN SO SR SS ST SV SX SY SZ TC TD TG TH TJ TL TM TN TO TR TT TV TW
   TZ UA UG US UY UZ VA VC VE VG VI VN VU WS XK YE YT ZA ZM ZW`
 
+/** By which records name a country: its code, but for China, which the system knows by its name. */
+export const countryKey = (code: string) => (code === 'CN' ? 'CHINA' : code)
+
 const chineseNames = new Intl.DisplayNames('zh', { type: 'region' })
 const englishNames = new Intl.DisplayNames('en', { type: 'region' })
 

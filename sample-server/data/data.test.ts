@@ -3,6 +3,7 @@ import { departments } from './company.ts'
 import { countries } from './countries.ts'
 import { currencies } from './currencies.ts'
 import { customers } from './customers.ts'
+import { languagePack } from './language-pack.ts'
 import { markets } from './markets.ts'
 import { ports } from './ports.ts'
 import { products } from './products.ts'
@@ -18,6 +19,11 @@ test('the records name only what exists', () => {
   expect(codes(users)).toEqual(expect.arrayContaining(users.flatMap(({ managed }) => managed)))
   const places = [1, ...departments.map(({ id }) => id)]
   expect(places).toEqual(expect.arrayContaining(users.map(({ departmentId }) => departmentId)))
+})
+
+test('what the server says in Chinese has one English text each', () => {
+  const english = new Map(languagePack.map(({ zh, en }) => [zh, en]))
+  expect(languagePack.filter(({ zh, en }) => english.get(zh) !== en)).toEqual([])
 })
 
 test('there are 20,000 customers and 300 products, each with its own code', () => {

@@ -1,13 +1,13 @@
 import type { Text } from '../texts.ts'
 import { bankAccounts, company, departments, positions } from './company.ts'
-import { countries } from './countries.ts'
+import { countries, countryKey } from './countries.ts'
 import { currencies, currencyId } from './currencies.ts'
-import { customers } from './customers.ts'
 import { allModules, type Records } from './modules/module.ts'
 import { ports } from './ports.ts'
 import { productTypes } from './product-types.ts'
 import { products } from './products.ts'
-import { supplierPartners, type Partner } from './partners.ts'
+import { withProduct } from './modules/product.ts'
+import { supplierPartners } from './partners.ts'
 import { paymentTerms, tradeTerms } from './terms.ts'
 import { units } from './units.ts'
 import { users } from './users.ts'
@@ -81,15 +81,23 @@ const brands = ['晨露', '山野', '素木', '赤陶', '夜航']
 
 const hsCodes = new Map(products.map(({ hsCode, name, unit }) => [hsCode, { name, unit }]))
 
-/** The many of a big company whom nobody has opened yet, and the suppliers. */
-function partnersBeside({ all }: Records): Partner[] {
-  const last = Math.max(0, ...all.map(({ id }) => Number(id)))
-  return [...customers().slice(last), ...supplierPartners]
-}
+const isKept = ({ status }: Record<string, unknown>) => status !== '1'
 
-/** Made anew for each server: a test may change them, and customers come and go. */
-export const makeDictionaries = (customerRecords: () => Records): Dictionary[] => [
-  list('DictSysOption', '系统选项', { 1: '1', 2: '0', 12: '2', 30: '1', 41: '1', 501141: '3' }),
+/** The specifications that can be chosen, the default one of each product first. */
+const specifications = (records: Records) =>
+  records.all.filter(isKept).flatMap((product) =>
+    records
+      .rowsOf('spec', product)
+      .toSorted((a, b) => Number(b.isdefault) - Number(a.isdefault))
+      .map((spec) => withProduct(spec, product)),
+  )
+
+/** Made anew for each server: a test may change them, and customers and products come and go. */
+export const makeDictionaries = (
+  customerRecords: () => Records,
+  productRecords: () => Records,
+): Dictionary[] => [
+  list('DictSysOption', '系统选项', { 1: '1', 2: '0', 12: '2', 30: '1', 501141: '3' }),
   list('DictModuleParameter', '模块参数', { 1: 'USD', 2: 'CNNGB' }),
   dictionary('DictModules', '模块', () =>
     allModules().map(({ moduleId, main }) => ({
@@ -200,7 +208,7 @@ export const makeDictionaries = (customerRecords: () => Records): Dictionary[] =
     { keyField: 'ID' },
   ),
   dictionary('DictCountry', '国家', () =>
-    countries.map(({ code, name }) => ({ code, name: withCode(code, name) })),
+    countries.map(({ code, name }) => ({ code: countryKey(code), name: withCode(code, name) })),
   ),
   dictionary(
     'DictHaven',
@@ -209,7 +217,7 @@ export const makeDictionaries = (customerRecords: () => Records): Dictionary[] =
       ports.map(({ code, name }) => ({
         code,
         name: withCode(code, name),
-        country: code.slice(0, 2),
+        country: countryKey(code.slice(0, 2)),
       })),
     { filterField: 'Country' },
   ),
@@ -290,24 +298,24 @@ export const makeDictionaries = (customerRecords: () => Records): Dictionary[] =
     'DictCustFast',
     '客户',
     () => [
-      ...customerRecords().all.map(({ id, custno, custname, shortname, country, moneykindid }) => ({
-        id: Number(id),
-        code: `${custno}`,
-        name: `${custname}`,
-        shortname: `${shortname}`,
-        country: `${country}`,
-        currency: Number(moneykindid),
+      ...customerRecords()
+        .all.filter(isKept)
+        .map(({ id, custno, custname, shortname, country, moneykindid }) => ({
+          id: Number(id),
+          code: `${custno}`,
+          name: `${custname}`,
+          shortname: `${shortname}`,
+          country: `${country}`,
+          currency: Number(moneykindid),
+        })),
+      ...supplierPartners.map(({ id, code, name, shortName, country, currency }) => ({
+        id,
+        code,
+        name,
+        shortname: shortName,
+        country,
+        currency: currencyId(currency),
       })),
-      ...partnersBeside(customerRecords()).map(
-        ({ id, code, name, shortName, country, currency }) => ({
-          id,
-          code,
-          name,
-          shortname: shortName,
-          country,
-          currency: currencyId(currency),
-        }),
-      ),
     ],
     { ...records, searched: ['code', 'name', 'shortname'] },
   ),
@@ -315,19 +323,22 @@ export const makeDictionaries = (customerRecords: () => Records): Dictionary[] =
     'DictCustLinkerFast',
     '客户联系人',
     () => [
-      ...customerRecords().all.flatMap((customer) =>
-        customerRecords()
-          .rowsOf('contact', customer)
-          .map(({ id, linkname, linktel, linkemail, headship }) => ({
-            id: Number(id),
-            custid: Number(customer.id),
-            name: `${linkname}`,
-            tel: `${linktel ?? ''}`,
-            email: `${linkemail ?? ''}`,
-            position: `${headship ?? ''}`,
-          })),
-      ),
-      ...partnersBeside(customerRecords()).flatMap(({ id: custid, contacts }) =>
+      ...customerRecords()
+        .all.filter(isKept)
+        .flatMap((customer) =>
+          customerRecords()
+            .rowsOf('contact', customer)
+            .filter(({ isbreak }) => isbreak !== '1')
+            .map(({ id, linkname, linktel, linkemail, headship }) => ({
+              id: Number(id),
+              custid: Number(customer.id),
+              name: `${linkname}`,
+              tel: `${linktel ?? ''}`,
+              email: `${linkemail ?? ''}`,
+              position: `${headship ?? ''}`,
+            })),
+        ),
+      ...supplierPartners.flatMap(({ id: custid, contacts }) =>
         contacts.map(({ id, name, phone, email, position }) => ({
           id,
           custid,
@@ -344,17 +355,18 @@ export const makeDictionaries = (customerRecords: () => Records): Dictionary[] =
     'DictInputProduct',
     '产品',
     () =>
-      products.map(({ id, code, name, specs, unit, fobPrice }) => ({
-        id,
-        productid: id,
-        productspecid: specs[0]?.id ?? 0,
-        recguid: `spec-${specs[0]?.id}`,
-        code,
-        specno: specs[0]?.code ?? '',
-        name: name.zh,
-        ename: name.en,
-        unit,
-        fobprice: fobPrice,
+      // Each of them leads to its product.
+      specifications(productRecords()).map((spec) => ({
+        id: Number(spec.productid),
+        productid: Number(spec.productid),
+        productspecid: Number(spec.productspecid),
+        recguid: `${spec.recguid}`,
+        code: `${spec.goodscode}`,
+        specno: `${spec.specno ?? ''}`,
+        name: `${spec.goodscname}`,
+        ename: `${spec.goodsename ?? ''}`,
+        unit: `${spec.goodsunit}`,
+        fobprice: Number(spec.fobprice),
       })),
     { ...records, valueField: 'Code', searched: ['code', 'specno', 'name', 'ename'] },
   ),
@@ -362,19 +374,17 @@ export const makeDictionaries = (customerRecords: () => Records): Dictionary[] =
     'DictInputSpec',
     '产品规格',
     () =>
-      products.flatMap(({ id, specs, name }) =>
-        specs.map((spec) => ({
-          productspecid: spec.id,
-          productid: id,
-          recguid: `spec-${spec.id}`,
-          specno: spec.code,
-          barcode: spec.barCode,
-          goodsspec: spec.size,
-          goodscdesc: name.zh,
-          goodsedesc: name.en,
-          color: spec.colour.zh,
-        })),
-      ),
+      specifications(productRecords()).map((spec) => ({
+        productspecid: Number(spec.productspecid),
+        productid: Number(spec.productid),
+        recguid: `${spec.recguid}`,
+        specno: `${spec.specno ?? ''}`,
+        barcode: `${spec.barcode ?? ''}`,
+        goodsspec: `${spec.goodsspec ?? ''}`,
+        goodscdesc: `${spec.goodscname}`,
+        goodsedesc: `${spec.goodsename ?? ''}`,
+        color: `${spec.color ?? ''}`,
+      })),
     {
       keyField: 'ProductSpecID',
       valueField: 'SpecNo',

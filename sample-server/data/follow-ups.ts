@@ -1,5 +1,5 @@
 // Kinds of follow-ups, which each company makes for itself.
-import { dateAfter } from './modules/sample-bills.ts'
+import { billedCustomers, dateAfter } from './modules/sample-bills.ts'
 import { choice, field, formGroup, hidden, type Field, type Row } from './forms/form.ts'
 import { nameOfUser } from './users.ts'
 
@@ -47,20 +47,25 @@ const stepNames = ['确认样', '大货投产', '中期验货', '尾期验货', 
 const pictures = (contract: Row) =>
   Object.fromEntries(Object.entries(contract).filter(([name]) => name.startsWith('__product')))
 
+/** What a follow-up tells of its contract, whatever becomes of that. */
+export const ofContract = ({ contractno, custname, deliverydate, ...contract }: Row): Row => ({
+  contractno,
+  custname,
+  deliverydate,
+  ...pictures(contract),
+})
+
 const orders = (contracts: Row[]): Row[] =>
   contracts
     .filter(({ status, execstatus }) => status === '0' && execstatus === '1')
     .slice(-70)
-    .map(({ id, contractno, custname, deliverydate, opcode, createtime, ...contract }) => ({
-      propertyid: id,
-      contractno,
-      custname,
-      deliverydate,
+    .map((contract) => ({
+      propertyid: contract.id,
       remark: '',
       isfinished: '0',
-      opcode,
-      createtime,
-      ...pictures(contract),
+      opcode: contract.opcode,
+      createtime: contract.createtime,
+      ...ofContract(contract),
     }))
 
 /** What formulas call the form of the samples. */
@@ -80,7 +85,7 @@ export const followUpKinds: FollowUpKind[] = [
       field('flag', 'isfinished', '完成', 'Finished'),
       ...common,
     ],
-    card: [['contractno', 'deliverydate'], ['custname'], ['remark'], ['opcode']],
+    card: [['contractno'], ['custname'], ['remark'], ['opcode', 'deliverydate']],
     boxes,
     steps: {
       id: 11,
@@ -89,7 +94,7 @@ export const followUpKinds: FollowUpKind[] = [
         ...hidden('int', 'propertyid'),
         field('text', 'stepname', '节点', 'Step', { is_readonly: true }),
         field('date', 'plandate', '计划日期', 'Planned for'),
-        field('date', 'donedate', '完成日期', 'Done on'),
+        field('date', 'donedate', '完成日期', 'Finished on'),
         field('text', 'remark', '备注', 'Remarks', { length: 200 }),
       ],
       card: [['stepname'], ['plandate', 'donedate'], ['remark']],
@@ -97,7 +102,9 @@ export const followUpKinds: FollowUpKind[] = [
         stepNames.map((stepname, index) => ({
           propertyid: Number(propertyid) * 10 + index + 1,
           stepname,
-          plandate: dateAfter(Date.parse(`${deliverydate}`), (index - stepNames.length) * 7),
+          plandate: deliverydate
+            ? dateAfter(Date.parse(`${deliverydate}`), (index - stepNames.length) * 7)
+            : null,
           donedate: null,
           remark: '',
         })),
@@ -124,22 +131,26 @@ export const followUpKinds: FollowUpKind[] = [
     card: [['samplename'], ['custname', 'senddate'], ['remark'], ['opcode']],
     boxes: [{ id: 1, name: '全部', holds: () => true }],
     makeRecords: () =>
-      ['铸铁煎锅 24cm', '橡木砧板', '陶瓷马克杯', '花园剪'].map((samplename, index) => ({
-        propertyid: index + 1,
-        samplename,
-        custname: '',
-        senddate: dateAfter(Date.now(), -3 * (index + 1)).slice(0, 10),
-        price: 12.5,
-        quantity: index + 1,
-        amount: 12.5 * (index + 1),
-        remark: '',
-        opcode: index % 2 ? 'linyue' : 'demo',
-        createtime: dateAfter(Date.now(), -5 * (index + 1)),
-        _opcode: index % 2 ? 'linyue' : 'demo',
-        _opname: nameOfUser(index % 2 ? 'linyue' : 'demo'),
-        _approvestatus: '0',
-        _execstatus: '0',
-      })),
+      ['铸铁煎锅 24cm', '橡木砧板', '陶瓷马克杯', '花园剪'].map((samplename, index) => {
+        const opcode = index % 2 ? 'linyue' : 'demo'
+        const own = billedCustomers().filter(({ owner }) => owner === opcode)
+        return {
+          propertyid: index + 1,
+          samplename,
+          custname: own[index]?.name ?? '',
+          senddate: dateAfter(Date.now(), -3 * (index + 1)).slice(0, 10),
+          price: 12.5,
+          quantity: index + 1,
+          amount: 12.5 * (index + 1),
+          remark: '',
+          opcode,
+          createtime: dateAfter(Date.now(), -5 * (index + 1)),
+          _opcode: opcode,
+          _opname: nameOfUser(opcode),
+          _approvestatus: '0',
+          _execstatus: '0',
+        }
+      }),
   },
   {
     id: 5,
@@ -154,7 +165,8 @@ export const followUpKinds: FollowUpKind[] = [
     ],
     card: [['contractno'], ['custname'], ['remark']],
     boxes,
-    makeRecords: (contracts) => orders(contracts).slice(-8),
+    makeRecords: (contracts) =>
+      orders(contracts.filter(({ paymodel }) => `${paymodel}`.includes('信用证'))).slice(-8),
   },
 ]
 

@@ -27,7 +27,7 @@ function formulasOf(module: BillModule): Formulas {
   const tables = { head, goods, costs, fees, currency: currency && `${head}.[${currency}]` }
   return {
     ...(goods && formulasOfGoods(module, tables, headColumns)),
-    ...(costs && formulasOfCosts(tables)),
+    ...(costs && formulasOfCosts(tables, headColumns)),
     ...(currency &&
       headColumns.includes('exchangerate') && {
         [`${head}.[exchangerate]`]: `${head}.[${currency}]`,
@@ -50,6 +50,8 @@ function formulasOfGoods(
     `IIF(${own(each)} = 0, ${own(column)}, ${count} * ${own(each)})`
   /** Nothing as long as the bill has no currency. */
   const rate = `GetDictValue(${currency}, ${currency}, 'RATE')`
+  /** Sales prices are listed in dollars, and costs in the company's own currency. */
+  const [listed, listRate] = columns.includes('fobprice') ? ['fobprice', dollar] : ['costprice', 1]
   const sums = amountColumns.filter((column) => headColumns.includes(column))
   return {
     [own('amount')]: `${quantity} * ${own('price')}`,
@@ -58,23 +60,29 @@ IIF(${own('packagenum')} = 0, 0, CEILING(${cartons}))`,
     [own('netweight')]: ofCartons('netweight', 'cartonnetweight'),
     [own('grossweight')]: ofCartons('grossweight', 'cartonweight'),
     [own('goodsbulk')]: ofCartons('goodsbulk', 'cartonbulk', own('piecenum')),
-    ...(currency &&
-      columns.includes('fobprice') && {
-        [own('price')]: `// the list is in dollars, and only proposes\r
+    ...(currency && {
+      [own('price')]: `// the list only proposes\r
 IIF(${own('price')} <> 0, ${own('price')},
-  IIF(${own('fobprice')} = 0 OR ${rate} = '', NULL, ${own('fobprice')} * ${dollar} / ${rate}))`,
-      }),
+  IIF(${own(listed)} = 0 OR ${rate} = '', NULL, ${own(listed)} * ${listRate} / ${rate}))`,
+    }),
     ...Object.fromEntries(sums.map((column) => [`${head}.[${column}]`, `SUM(${own('amount')})`])),
   }
 }
 
 /** The discount and the commission follow by themselves. */
-function formulasOfCosts({ goods, costs, fees, currency }: Tables): Formulas {
+function formulasOfCosts(
+  { head, goods, costs, fees, currency }: Tables,
+  headColumns: string[],
+): Formulas {
   const own = (column: string) => `${costs}.[${column}]`
+  const fee = (column: string) => `${fees}.[${column}]`
+  // The rate that was agreed on counts, and not that of the day on which somebody looks.
+  const rate = headColumns.includes('exchangerate') ? `${head}.[exchangerate]` : currency
   return {
     [own('productsum')]: `SUM(${goods}.[amount])`,
     ...(fees && {
-      [own('contractfeesum')]: `SUM(${fees}.[amount] * ${fees}.[moneykind]) / ${currency}`,
+      [own('contractfeesum')]: `SUM(IIF(${fee('moneykind')} = ${currency}, ${fee('amount')},
+  ${fee('amount')} * ${fee('moneykind')} / ${rate}))`,
     }),
     [own('contractamt')]: `${own('productsum')} + ${own('contractfeesum')} + ${own('commmoneyone')}
 + ${own('commmoneytwo')} - ${own('commamt')} - ${own('discountamt')}`,

@@ -3,7 +3,7 @@ import type { Text } from '../texts.ts'
 import { columnsOf, type FormGroup } from './forms/form.ts'
 import { names } from './forms/vocabulary.ts'
 import type { ModuleId } from './modules/catalogue.ts'
-import { same, type Import } from './modules/imports.ts'
+import { same, type Import, type InPlace } from './modules/imports.ts'
 import { billModules } from './modules/index.ts'
 import { moduleOf, type BillModule } from './modules/module.ts'
 import { sameColumn } from './modules/same-fields.ts'
@@ -28,7 +28,7 @@ export interface ImportDetail {
   unique?: string[]
   event?: number
   leftBy?: ModuleId[]
-  ofPacking?: true
+  inPlace?: InPlace
   isFed?: true
   isFeeding?: true
   below?: ImportDetail[]
@@ -112,7 +112,7 @@ function toScheme(module: BillModule, given: Import): ImportScheme[] {
     mode: given.table ? 1 : 0,
     queryKind: source.moduleId * 100 + 1,
     columns: source.main.forms[1]?.overview ?? [],
-    rowColumns: names('goodscode goodscname goodsnum price'),
+    rowColumns: names('goodscode specno goodscname goodsnum num price'),
   }
   const make = given.from === 6371 ? fromStock : fromBills
   return [{ kind, type: 0, selection, detail: make(module, source, given) }]
@@ -121,7 +121,7 @@ function toScheme(module: BillModule, given: Import): ImportScheme[] {
 type Begun = Pick<ImportDetail, 'id' | 'module' | 'unique' | 'ofSuppliers'>
 
 function fromProducts(module: BillModule, given: Import, begun: Begun): ImportDetail {
-  const { caption = { zh: '产品', en: 'Products' }, target, fields, goods: own } = given
+  const { caption = { zh: '选择产品', en: 'Choose products' }, target, fields, goods: own } = given
   const goods = columnsOfGroup(tableOf(module, 'product'))
   const known = [begun.module.main, ...begun.module.main.sub].flatMap(columnsOfGroup)
   return {
@@ -162,7 +162,7 @@ function fromStock(
 
 /** From bills come the head with all that stands below it, or rows of goods alone. */
 function fromBills(module: BillModule, source: BillModule, given: Import): ImportDetail {
-  const { kind, table, fields, goods, unique, leftBy, ofPacking, isFeeding } = given
+  const { kind, table, fields, goods, unique, leftBy, inPlace, isFeeding, isBought } = given
   const { zh, en } = source.main.caption
   const article = /^[aeiou]/i.test(en) ? 'an' : 'a'
   const caption = given.caption ?? {
@@ -171,8 +171,8 @@ function fromBills(module: BillModule, source: BillModule, given: Import): Impor
   }
   const from = tableOf(source, 'product')
   const to = tableOf(module, 'product')
-  // What is bought costs what it costs: its amount follows from another price.
-  const own = [from?.master, to?.master, goods?.price && 'amount'].flatMap((name) => name || [])
+  const prices = isBought ? ['price', 'amount'] : goods?.price ? ['amount'] : []
+  const own = [from?.master, to?.master, ...prices].flatMap((name) => name || [])
   const rows = {
     event: given.event,
     module: source,
@@ -185,27 +185,39 @@ function fromBills(module: BillModule, source: BillModule, given: Import): Impor
     },
     unique,
     leftBy,
-    ofPacking,
+    inPlace,
   }
   if (table) {
     const idField = (isFeeding ? from?.idField : from?.master) ?? 'ID'
     return { id: kind * 100 + 1, caption, idField, isFeeding, ...rows }
   }
 
+  const costs = (fields: string): ImportDetail => ({
+    id: kind * 100 + 5,
+    caption: { zh: '成本收益', en: 'Costs' },
+    module: source,
+    table: 'cost',
+    idField: 'ID',
+    masterField: 'ContractID',
+    target: module.moduleId * 100 + 31,
+    fields: same(...names(fields)),
+  })
+  const rates = 'caldiscounttype discountrate calcommtype commrate claimfeetype'
   const parts: Record<string, () => ImportDetail> = {
     // Discount and commission as they were agreed.
-    cost: () => ({
-      id: kind * 100 + 5,
-      caption: { zh: '成本收益', en: 'Costs' },
+    cost: () => costs(`${rates} discountamt commamt commmoneyone commmoneytwo`),
+    // Amounts belong to the whole: they would come again with each part of the goods.
+    rates: () => costs(rates),
+    // Those that the user has typed stay as they are; others follow the goods again.
+    sums: () => ({
+      id: kind * 100 + 6,
+      caption: { zh: '合计', en: 'Sums' },
       module: source,
-      table: 'cost',
+      table: 'bill_sum',
       idField: 'ID',
-      masterField: 'ContractID',
-      target: module.moduleId * 100 + 31,
-      fields: same(
-        ...names('caldiscounttype discountrate discountamt calcommtype commrate commamt'),
-        ...names('commmoneyone commmoneytwo claimfeetype'),
-      ),
+      masterField: 'BillID',
+      target: module.moduleId * 100 + 6,
+      fields: same(...names('sumkind tnum tnummemo tqty tqtymemo tnw tgw tmeas')),
     }),
     fee: () => ({
       id: kind * 100 + 3,

@@ -15,12 +15,12 @@ import { paymentTerms, tradeTerms } from './terms.ts'
 import { units } from './units.ts'
 import { todoKinds, warnings } from './workspace.ts'
 
-/** What the company calls the tables and forms that it has added itself. */
+/** What the company calls the goods of its bills, and the tables and forms that it has added itself. */
 const addedForms: Text[] = [
+  { zh: '货品', en: 'Goods' },
   { zh: '验货安排', en: 'Inspections' },
   { zh: '验货报告', en: 'Inspection reports' },
   { zh: '银行信息', en: 'Bank details' },
-  { zh: '报关汇总', en: 'Declaration' },
   { zh: '包装要求', en: 'Packing' },
   { zh: '关联数据', en: 'Linked data' },
   { zh: '客户往来', en: 'Customer history' },

@@ -25,16 +25,16 @@ export const notices: PastNotice[] = [
     type: messageTypes.announcement,
     moduleId: 0,
     from: '贺佳',
-    title: '国庆放假安排',
+    title: '周五下午盘点，仓库暂停收发货',
     content:
-      '10 月 1 日至 7 日放假，9 月 28 日（周日）上班。\n请各部门提前安排好出运和验货，并在邮件中设置自动回复[emoji]79[/emoji]',
+      '周五 13:00 至 17:00 盘点，仓库暂停收发货。\n请各部门提前安排好出运和验货，并通知供应商[emoji]79[/emoji]',
     days: 2,
   },
   {
     type: messageTypes.announcement,
     moduleId: 0,
     from: '顾岚',
-    title: 'Autumn fair: booth 12.1 C08, please send your sample lists to Sharon by Friday',
+    title: 'Trade fair: booth 12.1 C08, please send your sample lists to Sharon by Friday',
     content: 'All product managers: samples leave the showroom next Wednesday.',
     days: 9,
   },
@@ -48,9 +48,5 @@ export const notices: PastNotice[] = [
   },
 ]
 
-/** What an approval of a contract says. */
-export const approvalTitles: Record<string, string> = {
-  1: '合同待审批',
-  2: '合同已通过审批',
-  3: '合同被退回',
-}
+/** What has become of a bill in its approval. */
+export const approvalOutcomes = { waiting: '待审批', approved: '已通过审批', returned: '被退回' }

@@ -1,4 +1,5 @@
 // Whom the company deals with: the system keeps customers and suppliers in one list.
+import { countryKey } from './countries.ts'
 import { customers } from './customers.ts'
 import { currencyId } from './currencies.ts'
 import type { Row } from './forms/form.ts'
@@ -28,7 +29,7 @@ export const supplierPartners = suppliers.map(
     code,
     name: name.zh,
     shortName: `${city.zh}${name.zh.slice(3, 5)}`,
-    country: 'CN',
+    country: countryKey('CN'),
     currency: 'CNY',
     tradeTerm: 'EXW',
     paymentTermId: 4,

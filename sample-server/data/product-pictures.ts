@@ -28,7 +28,15 @@ const shapes = {
 }
 export type ProductShape = keyof typeof shapes
 
-export function productPicture({ shape, colour }: { shape: ProductShape; colour: string }): string {
+interface PicturedProduct {
+  shape: ProductShape
+  colour: string
+}
+
+/** What nobody has drawn looks like a closed box. */
+const unknownProduct: PicturedProduct = { shape: 'box', colour: '#9aa3ad' }
+
+export function productPicture({ shape, colour } = unknownProduct): string {
   const drawing = shapes[shape].replaceAll('"#"', `"${colour}"`)
   return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100" width="400" height="400">
 <rect width="100" height="100" fill="#f4f5f7"/>${drawing}</svg>`

@@ -1,3 +1,6 @@
+import { catalogue, type ModuleIdentity } from './modules/catalogue.ts'
+import type { User } from './users.ts'
+
 /** The groups in which rights are given: the modules of the system, and the prices of products. */
 const rightGroups = {
   customer: 100,
@@ -104,7 +107,10 @@ const roles = {
     lacks: [210101, 210121, 180101, 180117, 410001, 410018],
   },
   documents: { full: [...everybody, ...shipping], view: ['customer', 'sale', 'purchase', 'stock'] },
-  warehouse: { full: [...everybody, ...storing], view: ['product', 'purchase', 'shipment'] },
+  warehouse: {
+    full: [...everybody, ...storing],
+    view: ['product', 'purchase', 'production', 'sale', 'shipment'],
+  },
   accountant: {
     full: [...everybody, ...money, 'settlement', 'invoice'],
     view: ['customer', 'product', 'sale', 'purchase', 'shipment'],
@@ -112,12 +118,24 @@ const roles = {
   },
   quality: {
     full: [...everybody, 'inspection', 'warehouseInspection'],
-    view: ['product', 'purchase'],
+    view: ['product', 'purchase', 'production'],
   },
   office: { full: everybody.filter((group) => group !== 'file'), view: ['file'] },
 } satisfies Record<string, Role>
 
 export type RoleName = keyof typeof roles
+
+/** What undoes an approval is left to those who manage a whole department. */
+const managersRights = new Set(
+  Object.values<ModuleIdentity>(catalogue).flatMap(
+    ({ approvedEditRight, changedDeleteRight, approvalRights = {} }) => [
+      approvedEditRight,
+      changedDeleteRight,
+      approvalRights.revoke,
+      approvalRights.toDraft,
+    ],
+  ),
+)
 
 export function modulesOf(role: RoleName): number[] {
   const { full, view } = roles[role]
@@ -125,19 +143,22 @@ export function modulesOf(role: RoleName): number[] {
 }
 
 /** Whether the module is their daily work: others only look something up there. */
-export const worksIn = (role: RoleName, moduleId: number) =>
-  authorityOf(role)[moduleId]?.includes(moduleId * 100 + 1) ?? false
+export const worksIn = (user: User, moduleId: number) =>
+  authorityOf(user)[moduleId]?.includes(moduleId * 100 + 1) ?? false
 
 /** Who has it may not put customers into the public pool. */
 const keepsCustomers = 10043
 
 /** The right codes by group: a code is its group's number followed by two digits. */
-export function authorityOf(role: RoleName): Record<string, number[]> {
+export function authorityOf({ role, scope }: User): Record<string, number[]> {
   const { full, lacks = [], has = [] }: Role = roles[role]
+  const isManager = scope === 'all' || scope === 'department'
+  const isHeld = (code: number) =>
+    code !== keepsCustomers && !lacks.includes(code) && (isManager || !managersRights.has(code))
   const groups = full.map((name) => rightGroups[name])
   const whole = groups.map((group) => {
     const codes = Array.from({ length: 100 }, (_, index) => group * 100 + index)
-    return [group, codes.filter((code) => code !== keepsCustomers && !lacks.includes(code))]
+    return [group, codes.filter(isHeld)]
   })
   return Object.fromEntries([...whole, ...(has.length ? [[rightGroups.product, has]] : [])])
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { billModules } from './modules/index.ts'
 import type { BillModule, Row } from './modules/module.ts'
+import { production } from './modules/production.ts'
 import { sale, storyContractId } from './modules/sale.ts'
 
 const sum = (rows: Row[], column: string) =>
@@ -29,7 +30,10 @@ function descendants() {
 test('what a contract sells goes whole through every module that it reaches', () => {
   const total = Number(contract.contractmoney)
   expect(sum(sold, 'amount')).toBeCloseTo(total, 2)
-  const reached = [...descendants()].filter(([, rows]) => rows.length)
+  // Of samples a piece or two are enough.
+  const reached = [...descendants()].filter(
+    ([{ module }, rows]) => rows.length && module !== 'sampleNotify',
+  )
   expect(reached.map(([{ module }]) => module)).toEqual(
     expect.arrayContaining(['purchase', 'purchaseInstore', 'saleOutstore']),
   )
@@ -77,6 +81,13 @@ test('the papers of a shipment are worth what the contract is, and suppliers inv
     worthOf('settlement', 'invoicemoney'),
   ]).toEqual([expect.closeTo(total, 2), expect.closeTo(total, 2), expect.closeTo(total, 2)])
   expect(worthOf('invoice', 'noticemoney')).toBeCloseTo(worthOf('purchase', 'totalprice'), 2)
+})
+
+test('a factory learns neither what customers pay nor whom to call there', () => {
+  const { makeRecords, tables } = production
+  const [order = {}] = makeRecords()
+  const [row] = tables.product?.(order) ?? []
+  expect([order.linker, order.telno, row?.price]).toEqual(['', '', row?.costprice])
 })
 
 test('every module shows its first bills, each with its own number', () => {

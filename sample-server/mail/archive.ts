@@ -42,6 +42,8 @@ interface TakingIn {
 export class MailArchive {
   /** Where the accounts are; undefined: no mail server runs. */
   server: Pick<MailServer, 'host' | 'ports'> | undefined
+  /** The colleagues to whom a written mail goes, too. */
+  readonly transits = new Map<number, readonly string[]>()
   private readonly mails = new Map<number, MailRow>()
   private readonly attachments = new Map<number, AttachmentRow[]>()
   private readonly received = new Set<string>()
@@ -109,7 +111,9 @@ export class MailArchive {
     const op_code = this.mails.get(id)?.op_code ?? user.code
     // Whoever wrote it has read it.
     const read = mail.in_out === '1' ? '1' : mail.read
-    const row = { ...mail, id, op_code, read, created_at, received_at: created_at }
+    // A received mail that is changed came when it came.
+    const received_at = mail.in_out === '0' ? mail.received_at : created_at
+    const row = { ...mail, id, op_code, read, created_at, received_at }
     this.mails.set(id, row as unknown as MailRow)
     this.attachments.set(
       id,
@@ -128,6 +132,13 @@ export class MailArchive {
     const mail = this.mails.get(id)
     if (!mail || mail.group_id <= deleted) this.mails.delete(id)
     else mail.group_id = deleted
+  }
+
+  /** Marks a written mail that has left. The colleagues who get it, too, find it once, however often that is told. */
+  markSent(mail: MailRow, colleagues = this.transits.get(mail.id) ?? []) {
+    const isNews = mail.sent !== '1'
+    Object.assign(mail, { group_id: -2, sent: '1', read: '1' })
+    if (isNews) for (const code of colleagues) this.passOn(mail, code)
   }
 
   /** Gives a colleague a mail of his own, with the same files. */
@@ -213,10 +224,9 @@ export class MailArchive {
       charset: 'utf-8',
       content_type: mail.html ? '0' : '1',
       has_content: true,
-      body_brief: (mail.text || mail.html.replace(/<(script|style)[^]*?<\/\1>|<[^>]*>/g, ' '))
-        .replace(/\s+/g, ' ')
-        .trim()
-        .slice(0, 120),
+      body_brief: briefOf(
+        mail.text || mail.html.replace(/<(script|style)[^]*?<\/\1>|<[^>]*>|&nbsp;/g, ' '),
+      ),
       file_guid: body.guid,
       file_size: body.content.length,
       attached: mail.files.some(({ contentId }) => !contentId) ? '1' : '0',
@@ -273,6 +283,14 @@ function seenBy(user: User) {
   const codes = new Set(owners.map(({ code }) => code))
   return ({ op_code, approve_op_code }: MailRow) =>
     codes.has(op_code) || approve_op_code === user.code
+}
+
+const longestBrief = 120
+
+/** What a list shows of the text. */
+function briefOf(text: string) {
+  const line = text.replace(/\s+/g, ' ').trim()
+  return line.length > longestBrief ? `${line.slice(0, longestBrief - 1).trimEnd()}…` : line
 }
 
 type Address = NonNullable<ReceivedMail['from']> | undefined

@@ -1,6 +1,15 @@
 import type { ModuleRecords } from '../bills/records.ts'
 import type { Row } from '../data/modules/module.ts'
 
+/** Names and addresses are the same in capitals, and with blanks around them. */
+export const plain = (text: unknown) => `${text ?? ''}`.trim().toLowerCase()
+
+/** People have several of them in one field. */
+export const addressesIn = (field: unknown) =>
+  plain(field)
+    .split(/[;,\s]+/)
+    .filter(Boolean)
+
 /** Whom the company can write to at its customers. */
 export class Contacts {
   constructor(private readonly customers: () => ModuleRecords) {}
@@ -14,7 +23,9 @@ export class Contacts {
 
   /** The customer whose contact has an address, in the fields of a mail. */
   find(address = '') {
-    return address ? this.fieldsOf(({ linkemail }) => linkemail === address) : undefined
+    return address
+      ? this.fieldsOf(({ linkemail }) => addressesIn(linkemail).includes(plain(address)))
+      : undefined
   }
 
   /** The same for many mails in a row. */

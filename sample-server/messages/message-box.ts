@@ -1,6 +1,6 @@
 import type { ModuleRecords } from '../bills/records.ts'
-import { approvalTitles, messageTypes, notices } from '../data/messages.ts'
-import type { BillModule } from '../data/modules/module.ts'
+import { approvalOutcomes, messageTypes, notices } from '../data/messages.ts'
+import type { BillModule, Row } from '../data/modules/module.ts'
 import { sale } from '../data/modules/sale.ts'
 import { employees } from '../data/users.ts'
 import { formatDateTime } from '../texts.ts'
@@ -25,6 +25,33 @@ export interface SystemMessage extends NewMessage {
   isRead: boolean
 }
 
+/** How an approval has gone on, and what whoever decided says to it. */
+interface Outcome {
+  outcome: string
+  from: string
+  opinion?: string | undefined
+}
+
+const outcomesByStatus: Record<string, string> = {
+  1: approvalOutcomes.waiting,
+  2: approvalOutcomes.approved,
+  3: approvalOutcomes.returned,
+}
+
+function approvalMessage(module: BillModule, bill: Row, { outcome, from, opinion }: Outcome) {
+  const { moduleId, numberField, idField, main } = module
+  const number = bill[numberField]
+  const link = `${bill.custname ?? ''} [link]t=${number}|m=${moduleId}|i=${bill[idField]}[/link]`
+  return {
+    to: `${bill.opcode}`,
+    type: messageTypes.approval,
+    moduleId,
+    from,
+    title: `${main.caption.zh}${outcome}：${number}`,
+    content: opinion ? `${opinion}\n${link}` : link,
+  }
+}
+
 /** What the system has to say to its users. */
 export class MessageBox {
   private known?: Map<string, SystemMessage[]>
@@ -43,6 +70,11 @@ export class MessageBox {
 
   send(message: NewMessage) {
     return this.keep(this.boxes, message)
+  }
+
+  /** Whoever made a bill hears what became of it. */
+  tellOwner(module: BillModule, bill: Row, { outcome, from, opinion = '' }: Outcome) {
+    this.send({ ...approvalMessage(module, bill, { outcome, from, opinion }), time: Date.now() })
   }
 
   remove(code: string, ids: readonly unknown[]) {
@@ -68,18 +100,11 @@ export class MessageBox {
 
   private approvals(): NewMessage[] {
     const contracts = this.recordsOf(sale).all.slice(-latestContracts)
-    return contracts.flatMap(({ id, contractno, custname, opcode, ...head }) => {
-      const title = approvalTitles[`${head.approvestatus}`]
-      if (!title) return []
-      return {
-        to: `${opcode}`,
-        type: messageTypes.approval,
-        moduleId: sale.moduleId,
-        from: '顾岚',
-        title: `${title}：${contractno}`,
-        content: `${custname} [link]t=${contractno}|m=${sale.moduleId}|i=${id}[/link]`,
-        time: Date.parse(`${head.createtime}`) + 3_600_000,
-      }
+    return contracts.flatMap((contract) => {
+      const outcome = outcomesByStatus[`${contract.approvestatus}`]
+      if (!outcome) return []
+      const message = approvalMessage(sale, contract, { outcome, from: '顾岚' })
+      return { ...message, time: Date.parse(`${contract.createtime}`) + 3_600_000 }
     })
   }
 

@@ -142,7 +142,7 @@ const pageFields = [
   field('text', 'byKey', '选项（键）', 'Option by key', { group: '页面' }),
   field('text', 'byText', '选项（文本）', 'Option by text', { group: '页面' }),
   field('text', 'toSearch', '查询文本', 'Text to search by', { group: '页面' }),
-  field('dateTime', 'clock', '时间', 'Time of day', { group: '页面' }),
+  field('dateTime', 'clock', '钟点', 'Time of day', { group: '页面' }),
   field('image', 'document', '文件', 'File', { group: '页面' }),
 ]
 

@@ -8,7 +8,7 @@ export type Row = Record<string, unknown>
 export const groupNames: Text[] = [
   { zh: '联系方式', en: 'Contact details' },
   { zh: '交易条件', en: 'Terms of trade' },
-  { zh: '报关', en: 'Customs' },
+  { zh: '报关信息', en: 'Customs' },
   { zh: '价格', en: 'Prices' },
   { zh: '包装', en: 'Packing' },
   { zh: '条款', en: 'Terms' },
@@ -102,6 +102,10 @@ export const choice = (
   options: FieldOptions = {},
 ) => field('text', name, zh, en, { dict_name: dictionary, ...options })
 
+/** Whether records keep a key there, which nobody would type. */
+export const holdsKey = ({ definition: { dict_name = '' } }: Field) =>
+  !!dict_name && !dict_name.endsWith('Fast')
+
 /** A record chosen for its name: the field with the underscore takes its key. */
 export const record = (...choiceOfRecord: Parameters<typeof choice>) => {
   const [name, zh, en] = choiceOfRecord
@@ -146,6 +150,8 @@ export interface FormGroup {
   master?: string
   /** The field with the id of the row that it stands below. */
   parent?: string
+  /** The fields that a row takes over from that one. */
+  fromParent?: string[]
   /** What the company has added to the module. */
   customTables: CustomTable[]
   customForms: CustomForm[]
@@ -163,8 +169,8 @@ export interface FormGroup {
   request?: Fields
 }
 
-/** The rows that belong to a record. */
-export type RowsOf = (head: Row) => Row[]
+/** The rows that belong to a record; some follow from its goods, which people may have written. */
+export type RowsOf = (head: Row, goods?: Row[]) => Row[]
 
 export interface CustomTable {
   id: number

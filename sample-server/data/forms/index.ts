@@ -33,7 +33,15 @@ const formsOfFollowUps = ({ id, fields, card }: (typeof followUpForms)[number]):
   }))
 
 /** What the layouts of the scheme with short forms show of the head of sales contracts. */
-const shortSaleFields = ['custname', 'contractno', 'signdate', 'contractmoney']
+const shortSaleFields = [
+  'custname',
+  'contractno',
+  'signdate',
+  'deliverydate',
+  'contractmoney',
+  'moneykindid',
+  'pricetermid',
+]
 
 /** Made anew for each server. */
 export function makeForms(): StoredForm[] {

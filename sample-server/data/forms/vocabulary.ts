@@ -1,3 +1,4 @@
+import { currencyId } from '../currencies.ts'
 import { field, hidden, record, type Field, type FieldKind, type FieldOptions } from './form.ts'
 
 /**
@@ -14,7 +15,7 @@ type Word = readonly [
 /** Words of one form alone. Without a kind they only call a field of the vocabulary otherwise. */
 export type OwnWords = Record<string, Word | readonly [zh: string, en: string]>
 
-const customs = { group: '报关' }
+const customs = { group: '报关信息' }
 const terms = { group: '条款' }
 const transport = { group: '运输' }
 const prices = { group: '价格', precision: 4 }
@@ -27,6 +28,14 @@ const rate = { precision: 6 }
 export const SUPPLIERS = '3'
 
 export const supplier: Word = ['供应商', 'Supplier', 'DictCustFast', { control_string: SUPPLIERS }]
+
+/** The currency of a bill that buys: the company's own, unless somebody chooses another one. */
+export const ownMoney: Word = [
+  '币种',
+  'Currency',
+  'DictCurrency',
+  { ...terms, default_value: `${currencyId('CNY')}` },
+]
 
 /** What every form calls its fields, by their names in lower case. */
 const vocabulary: Record<string, Word> = {
@@ -144,13 +153,13 @@ const vocabulary: Record<string, Word> = {
   goodsbulk: ['体积', 'Volume', 'weight'],
   stdunit: ['标准单位', 'Standard unit', 'DictNumUnt', unseen],
   stdnum: ['标准数量', 'Standard quantity', 'decimal', unseen],
-  unitrate: ['换算率', 'Unit rate', 'decimal', { ...unseen, ...rate }],
+  unitrate: ['换算率', 'Pieces per unit', 'decimal', { ...unseen, ...rate }],
   lotno: ['批号', 'Batch', 'text', { length: 50 }],
   storageid: ['仓库', 'Warehouse', 'DictStorage'],
   instorageid: ['仓库', 'Warehouse', 'DictStorage'],
   outstorageid: ['仓库', 'Warehouse', 'DictStorage'],
   locationid: ['货位', 'Location', 'Dict_Location'],
-  fobprice: ['外销价', 'Sales price', 'decimal', prices],
+  fobprice: ['外销价 (USD)', 'Sales price (USD)', 'decimal', prices],
   partsname: ['配件名称', 'Part', 'text', { length: 200 }],
   partsnum: ['数量', 'Quantity', 'decimal'],
   partsunit: ['单位', 'Unit', 'DictNumUnt'],
@@ -186,7 +195,7 @@ const vocabulary: Record<string, Word> = {
   commmoneytwo: ['附加金额二', 'Additional amount 2', 'decimal'],
   claimfeetype: ['扣款类型', 'Deduction', 'int'],
   contractamt: ['合同净额', 'Net amount', 'decimal', fixed],
-  sumkind: ['自动合计', 'Add up by itself', 'flag', { default_value: '1' }],
+  sumkind: ['自动合计', 'Added up automatically', 'flag', { default_value: '1' }],
   tnum: ['总箱数', 'Cartons', 'decimal'],
   tnummemo: ['箱数明细', 'Cartons in detail', 'memo'],
   tqty: ['总数量', 'Quantity', 'decimal'],

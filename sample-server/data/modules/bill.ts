@@ -3,6 +3,7 @@ import {
   columnsOf,
   formGroup,
   hidden,
+  holdsKey,
   type CustomForm,
   type CustomTable,
   type Field,
@@ -43,6 +44,8 @@ interface Goods extends Additions {
   words?: OwnWords
   /** The field of the source that is the price here, if that isn't its price. */
   price?: string
+  /** Their page runs no formulas, and nobody works out their amount. */
+  withoutAmount?: true
   /** What a row holds otherwise than the row that it comes from. */
   values?: (row: Row, bill: Row, source: Row) => Row
   /** What stands below each row, such as the places where it is stored. */
@@ -78,6 +81,9 @@ interface Bill extends Additions {
   values?: (draft: Draft, goods: Row[]) => Row
 }
 
+/** Whatever people want to know of a deal, they look for it by these. */
+const dealFields = names('custname contractno salecontractno custcontractno stockno')
+
 export function billModule(moduleId: ModuleId, { settings, ...bill }: Bill): BillModule {
   const { caption, prefix, goods, parts = [], customTables = [], customForms = [] } = bill
   const own = (number: number) => moduleId * 100 + number
@@ -100,6 +106,11 @@ export function billModule(moduleId: ModuleId, { settings, ...bill }: Bill): Bil
   }
 
   const columns = columnsOf(head)
+  const keys = columnsOf(head.filter(holdsKey))
+  const isTyped = (column: string) => !keys.includes(column)
+  const withDeal = (searched: string[]) => [
+    ...new Set([...searched, ...dealFields.filter((column) => columns.includes(column))]),
+  ]
   const amounts = columns.filter((column) => amountColumns.includes(column))
   const makeHead = (draft: Draft, number: string): Row => {
     const row = toHead(draft, moduleId, columns)
@@ -118,9 +129,10 @@ export function billModule(moduleId: ModuleId, { settings, ...bill }: Bill): Bil
   return defineModule(moduleId, {
     boxes: billBoxes,
     listPath: 'query',
-    searchTables: goods && { product: ['goodscode', 'goodscname'] },
-    searchFields: names(bill.search ?? `${overview.join(' ')} opcode execstatus`),
-    quickFields: names(bill.quick ?? overview.slice(0, 2).join(' ')),
+    searchTables: goods && { product: ['goodscode', 'goodscname', ...dealFields] },
+    searchFields: withDeal(names(bill.search ?? `${overview.join(' ')} opcode execstatus`)),
+    quickFields: withDeal(bill.quick ? names(bill.quick) : overview.slice(0, 2).filter(isTyped)),
+    summaryOf: goods && ((rowsOf) => picturesOf(rowsOf('product'))),
     ...settings,
     main: formGroup('main', caption, own(11), head, {
       customTables,
@@ -186,6 +198,7 @@ const fieldsOfGoods = ({
   fields: more = '',
   words,
   price,
+  withoutAmount,
 }: Goods) => [
   ...hidden('int', key, master, 'productid', 'specid', 'sortid'),
   ...hidden('text', 'recguid', 'specguid', 'sourceguid'),
@@ -193,9 +206,15 @@ const fieldsOfGoods = ({
   // What is bought has a cost instead.
   ...(price ? [] : hidden('decimal', 'fobprice')),
   ...fields(
-    `goodscode! specno goodscname goodsename goodsspec color goodsUnit! ${quantity}! price! amount costprice
-      packagenum piecenum netweight grossweight goodsbulk stdunit stdnum unitrate remark`,
-    { remark: ['备注', 'Remarks', 'text', { length: 500 }], ...words },
+    `goodscode! specno goodscname goodsename goodsspec color goodsUnit! ${quantity}! price!
+      ${withoutAmount ? '' : 'amount'} costprice packagenum piecenum netweight grossweight goodsbulk stdunit stdnum
+      unitrate remark`,
+    {
+      remark: ['备注', 'Remarks', 'text', { length: 500 }],
+      // Whoever buys is told the cost as the price.
+      ...(price && { costprice: ['成本价', 'Cost', 'decimal', { precision: 4 }] }),
+      ...words,
+    },
   ),
   ...fields(more, words),
 ]
@@ -221,7 +240,7 @@ function lineMaker(moduleId: number, goods: Goods | undefined, columns: string[]
       __product_image_url: source.__product_image_url,
     })
     if (goods.price) row.price = source[goods.price]
-    row.amount = amountOf(source, goods)
+    if (!goods.withoutAmount) row.amount = amountOf(source, goods)
     if (values) Object.assign(row, values(row, bill, source))
     return row
   }
@@ -241,22 +260,25 @@ const goodsGroup = (
   }: Goods,
   fieldsOfRows: Field[],
   goodsOf: RowsOf,
-) =>
-  formGroup('product', { zh: '产品明细', en: 'Goods' }, moduleId * 100 + 21, fieldsOfRows, {
+) => {
+  const known = columnsOf(fieldsOfRows)
+  const shown = (text: string) => names(text.toLowerCase()).filter((name) => known.includes(name))
+  return formGroup('product', { zh: '产品明细', en: 'Goods' }, moduleId * 100 + 21, fieldsOfRows, {
     master,
     customTables,
     customForms,
     ...(key && { idField: key }),
     list: {
-      card: card.toLowerCase().split(',').map(names),
-      columns: names(columns.toLowerCase()),
+      card: card.split(',').map(shown),
+      columns: shown(columns),
     },
     rows: goodsOf,
     structure: {
       catalog_id: moduleId * 100 + 2,
-      caption_detail: '产品',
+      caption_detail: '货品',
       log_kind: moduleId * 100 + 1,
       func_id: moduleId * 100 + 2,
     },
     sub: parts.map((part) => part({ moduleId, goodsOf })),
   })
+}

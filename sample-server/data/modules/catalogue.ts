@@ -28,15 +28,23 @@ export interface ModuleIdentity {
   stageField?: string
   /** The right to change records, if that isn't the module's first. */
   editRight?: number
-  /** The right to delete them, if whoever may change them needs another one; 0: none. */
+  /** Rights that do as well, since no record tells by which one it was made. */
+  alsoEditedWith?: number[]
+  /** The right to delete them, if whoever may change them needs another one. */
   deleteRight?: number
+  /** The right to change records that are approved, unless what is found out later stands in them, too. */
+  approvedEditRight?: number
+  /** The right to delete records that were changed after their approval. */
+  changedDeleteRight?: number
   /** Kinds of records, each with a right of its own: the field with the kind's number, and the rights by these. */
   kinds?: { field: string; rights: number[] }
   /**
    * The rights that its approval operations need; 0: none. Who may change a bill submits it, and needs no right to
-   * approve it or to give it back.
+   * approve it or to give it back. A module without them has no approval.
    */
   approvalRights?: Partial<Record<ApprovalOperation, number>>
+  /** The system option that must be "2" for the approval centre to have its records. */
+  approvalOption?: number
   /** Whose rules its numbers follow, if not its own: a power and a child number. */
   numbering?: [power: number, child: number]
   /** What formulas call the head of its bills, their goods, their costs and their fees. */
@@ -56,12 +64,15 @@ export const catalogue = {
     editRight: 10002,
     formulaTables: ['frmCustEdit.FTTblMain'],
     formulaKind: 101,
+    approvalRights: { revoke: 0 },
+    approvalOption: 10006,
   },
   400: {
     module: 'express',
     numberField: 'invoiceno',
     editRight: 40009,
     formulaTables: ['frmSoonEdit.FTTable1', 'SoonProductInfo.FTWriteProduct'],
+    approvedEditRight: 40008,
     approvalRights: { resume: 40013, finish: 40012, revoke: 40005 },
   },
   501: {
@@ -96,6 +107,7 @@ export const catalogue = {
       'QuotedCost.FTblYSB',
       'QuotedPayInfo.FTTable1',
     ],
+    approvedEditRight: 160008,
     approvalRights: { comment: 0, resume: 160009, finish: 160009, revoke: 160002 },
   },
   1700: {
@@ -107,6 +119,8 @@ export const catalogue = {
       'ContractCostInfo.FTblYSB',
       'ContractPayInfo.FTTable1',
     ],
+    approvedEditRight: 170011,
+    changedDeleteRight: 170016,
     approvalRights: {
       resume: 170018,
       finish: 170014,
@@ -121,6 +135,7 @@ export const catalogue = {
     numbering: [1801, 3],
     kinds: { field: 'producttype', rights: [180101, 180116, 180117] },
     formulaTables: ['frmTaskEdit.FTTable1', 'frmTaskProductInfoWrite.FtWriteProduct'],
+    approvedEditRight: 180109,
     approvalRights: {
       resume: 180113,
       finish: 180112,
@@ -133,6 +148,7 @@ export const catalogue = {
     module: 'inquireTask',
     numberField: 'inquiretaskno',
     formulaTables: ['frmInquireTaskEdit.FTTable1', 'InquireTaskProductInfo.ftwrtprdctInquiretask'],
+    approvedEditRight: 180207,
     approvalRights: {
       submit: 0,
       resume: 180210,
@@ -147,6 +163,8 @@ export const catalogue = {
     numberField: 'produceno',
     kinds: { field: 'producetype', rights: [200001, 200001] },
     formulaTables: ['frmProduceEdit.FTTable1', 'frmProduceProductInfoWrite.FTWriteProduct'],
+    approvedEditRight: 200011,
+    changedDeleteRight: 200034,
     approvalRights: {
       resume: 200015,
       finish: 200014,
@@ -165,6 +183,8 @@ export const catalogue = {
       'FromContronYsb.FTblYSB',
       'frmStockPayInfo.FTTable1',
     ],
+    approvedEditRight: 210111,
+    changedDeleteRight: 210115,
     approvalRights: {
       resume: 210116,
       finish: 210113,
@@ -189,6 +209,7 @@ export const catalogue = {
       'CarryPlanConstInfo.FTblYSB',
       'CarryDetailPayInfo.FTTable1',
     ],
+    approvedEditRight: 300011,
     approvalRights: { submit: 0, resume: 300010, finish: 300009, revoke: 300005 },
   },
   3001: {
@@ -200,6 +221,7 @@ export const catalogue = {
       'ContractCostInfo.FTblYSB',
       'CarryDetailPayInfo.FTTable1',
     ],
+    approvedEditRight: 300108,
     approvalRights: { resume: 300110, finish: 300109, revoke: 300105 },
   },
   3101: {
@@ -213,6 +235,7 @@ export const catalogue = {
       'FrmBill_HSB.FTblYSB',
       'frmChargeInfo.FTTable1',
     ],
+    approvedEditRight: 310108,
     approvalRights: { resume: 310110, finish: 310107, revoke: 310106 },
   },
   3102: {
@@ -226,6 +249,7 @@ export const catalogue = {
       'FrmBill_HSB.FTblYSB',
       'frmChargeInfo.FTTable1',
     ],
+    approvedEditRight: 310210,
     approvalRights: { resume: 310212, finish: 310212, revoke: 310206 },
   },
   3103: {
@@ -237,6 +261,7 @@ export const catalogue = {
       'frmBillingNotificateEdit.FTTable1',
       'frmBillingNotificateProduct.WriteProduct',
       'FrmBill_HSB.FTblYSB',
+      'frmBillNoticeChargeInfo.FTTable1',
     ],
     approvalRights: { resume: 310310, finish: 310309, revoke: 310306 },
   },
@@ -254,6 +279,7 @@ export const catalogue = {
     idField: 'paymentreqid',
     timeField: 'occurdate',
     formulaTables: ['frmPayOutEdit.FTTable1'],
+    approvedEditRight: 320210,
     approvalRights: { resume: 320224, finish: 320208, revoke: 320206 },
   },
   3207: {
@@ -261,6 +287,7 @@ export const catalogue = {
     numberField: 'feeno',
     idField: 'feeid',
     formulaTables: ['frmFeeEdit.FTTable1'],
+    approvedEditRight: 320707,
     approvalRights: { resume: 320710, finish: 320709, revoke: 320705 },
   },
   3208: {
@@ -268,6 +295,7 @@ export const catalogue = {
     numberField: 'reqno',
     timeField: 'occurdate',
     formulaTables: ['FrmOthPayOutEdit.FTTable1'],
+    approvedEditRight: 320812,
     approvalRights: { resume: 320808, finish: 320807, revoke: 320806 },
   },
   3209: {
@@ -275,6 +303,7 @@ export const catalogue = {
     numberField: 'reqno',
     timeField: 'occurdate',
     formulaTables: ['FrmOthPayInEdit.FTTable1'],
+    approvedEditRight: 320912,
     approvalRights: { resume: 320908, finish: 320907, revoke: 320906 },
   },
   3800: {
@@ -282,6 +311,7 @@ export const catalogue = {
     numberField: 'sampleno',
     numbering: [3000, 0],
     formulaTables: ['frmSampleEdit.FTTable1'],
+    approvedEditRight: 380009,
     approvalRights: {
       submit: 0,
       resume: 380015,
@@ -294,8 +324,9 @@ export const catalogue = {
   4100: {
     module: 'inquire',
     numberField: 'inquireno',
-    deleteRight: 0,
+    alsoEditedWith: [410017, 410018],
     formulaTables: ['frmInquireEditNew.FTTable1', 'frmInquireWriteProductInfo.FTWriteProduct1'],
+    approvedEditRight: 410007,
     approvalRights: {
       submit: 0,
       resume: 410008,
@@ -308,8 +339,8 @@ export const catalogue = {
   4101: {
     module: 'inquireGen',
     numberField: 'inquireno',
-    deleteRight: 0,
     formulaTables: ['frmInquireGenEdit.FTTable1', 'frmInquireGenWriteProductInfo.FTWriteProduct1'],
+    approvedEditRight: 410107,
     approvalRights: { submit: 0, resume: 410108, finish: 410114, revoke: 410111 },
   },
   4500: {
@@ -325,6 +356,7 @@ export const catalogue = {
     numbering: [3000, 0],
     formulaTables: ['frmSampleNotifyEdit.FTTable1', 'SampleNotifyINFOProduct.FTWriteProduct1'],
     formulaKind: 550006,
+    approvedEditRight: 550007,
     approvalRights: {
       submit: 0,
       resume: 550019,
@@ -346,6 +378,7 @@ export const catalogue = {
     numbering: [6311, 631101],
     formulaTables: ['frmProduceInstoreEdit.FTTable1', 'InstoreProductInfo.ftwrtprdctInstore'],
     formulaKind: 631121,
+    approvedEditRight: 631108,
     approvalRights: { revoke: 0, resume: 631111, finish: 631110 },
   },
   6312: {
@@ -354,6 +387,7 @@ export const catalogue = {
     numbering: [6312, 631201],
     formulaTables: ['frmPurchaseInstoreEdit.FTTable1', 'InstoreProductInfo.ftwrtprdctInstore'],
     formulaKind: 631221,
+    approvedEditRight: 631212,
     approvalRights: { revoke: 0, resume: 631211, finish: 631210 },
   },
   6313: {
@@ -361,6 +395,7 @@ export const catalogue = {
     numberField: 'instoreno',
     numbering: [6313, 631301],
     formulaTables: ['frmProduceMatBackEdit.FTTable1', 'InstoreProductInfo.ftwrtprdctInstore'],
+    approvedEditRight: 631308,
     approvalRights: { revoke: 631315, resume: 631311, finish: 631310 },
   },
   6314: {
@@ -368,6 +403,7 @@ export const catalogue = {
     numberField: 'instoreno',
     numbering: [6314, 631401],
     formulaTables: ['frmSaleBackEdit.FTTable1', 'InstoreProductInfo.ftwrtprdctInstore'],
+    approvedEditRight: 631412,
     approvalRights: { revoke: 631415, resume: 631411, finish: 631410 },
   },
   6315: {
@@ -376,6 +412,7 @@ export const catalogue = {
     numbering: [6315, 631501],
     formulaTables: ['frmInspectInstoreEdit.FTTable1', 'InstoreProductInfo.ftwrtprdctInstore'],
     formulaKind: 631521,
+    approvedEditRight: 631512,
     approvalRights: { revoke: 0, resume: 631511, finish: 631510 },
   },
   6316: {
@@ -384,6 +421,7 @@ export const catalogue = {
     numbering: [6316, 631601],
     formulaTables: ['frmOtherInstoreEdit.FTTable1', 'InstoreProductInfo.ftwrtprdctInstore'],
     formulaKind: 631621,
+    approvedEditRight: 631608,
     approvalRights: { revoke: 631615, resume: 631611, finish: 631610 },
   },
   6321: {
@@ -403,6 +441,7 @@ export const catalogue = {
     numberField: 'outstoreno',
     numbering: [6331, 633101],
     formulaTables: ['frmSaleOutStoreEdit.FTTable1', 'OutStoreProductInfo.ftwrtprdctOutStore'],
+    approvedEditRight: 633107,
     approvalRights: { revoke: 633112, resume: 633111, finish: 633110 },
   },
   6332: {
@@ -410,6 +449,7 @@ export const catalogue = {
     numberField: 'outstoreno',
     numbering: [6332, 633201],
     formulaTables: ['frmProduceOutStoreEdit.FTTable1', 'OutStoreProductInfo.ftwrtprdctOutStore'],
+    approvedEditRight: 633213,
     approvalRights: { revoke: 633212, resume: 633211, finish: 633210 },
   },
   6333: {
@@ -417,6 +457,7 @@ export const catalogue = {
     numberField: 'outstoreno',
     numbering: [6333, 633301],
     formulaTables: ['frmPurchaseBackEdit.FTTable1', 'OutStoreProductInfo.ftwrtprdctOutStore'],
+    approvedEditRight: 633313,
     approvalRights: { revoke: 633315, resume: 633311, finish: 633310 },
   },
   6334: {
@@ -424,6 +465,7 @@ export const catalogue = {
     numberField: 'outstoreno',
     numbering: [6334, 633401],
     formulaTables: ['frmOtherOutStoreEdit.FTTable1', 'OutStoreProductInfo.ftwrtprdctOutStore'],
+    approvedEditRight: 633407,
     approvalRights: { revoke: 633412, resume: 633411, finish: 633410 },
   },
   6341: {
@@ -431,6 +473,7 @@ export const catalogue = {
     numberField: 'instoreno',
     numbering: [6341, 634101],
     formulaTables: ['frmProStoreInitEdit.FTTable1', 'InstoreProductInfo.ftwrtprdctInstore'],
+    approvedEditRight: 634108,
     approvalRights: { revoke: 0, resume: 634111, finish: 634110 },
   },
   6351: {
@@ -440,6 +483,7 @@ export const catalogue = {
       'frmStorageTransferEdit.FTTable1',
       'frmStorageTransferProductEx.ftwrtprdctTrans',
     ],
+    approvedEditRight: 635114,
     approvalRights: { resume: 635108, finish: 635107 },
   },
   6361: {
@@ -447,6 +491,7 @@ export const catalogue = {
     numberField: 'checkno',
     numbering: [636101, 0],
     formulaTables: ['frmStorageCheckEdit.FTTable1', 'frmStorageCheckProduct.ftwrtprdctCheck'],
+    approvedEditRight: 636112,
     approvalRights: { resume: 636108, finish: 636107 },
   },
   6371: { module: 'storage', numberField: 'goodscode' },

@@ -16,7 +16,7 @@ export const contactRecordFields = [
   field('text', 'linker', '联系人', 'Contact', { length: 50 }),
   field('memo', 'content', '联系内容', 'What it was about'),
   field('dateTime', 'remindtime', '提醒时间', 'Remind me on'),
-  field('int', 'isfinished', '已完成', 'Done', { is_visible: false }),
+  field('int', 'isfinished', '已完成', 'Completed', { is_visible: false }),
   field('text', 'opname', '业务员', 'Salesperson', { is_readonly: true }),
   field('text', 'occasion', '场合', 'Occasion', { is_custom: true }),
 ]
@@ -27,7 +27,7 @@ export const commentFields = [
   field('text', 'opname', '业务员', 'Salesperson', { length: 50 }),
   field('dateTime', 'createtime', '时间', 'Written on'),
   field('dateTime', 'edittime', '修改时间', 'Changed on'),
-  field('memo', 'comments', '批注', 'Comment'),
+  field('memo', 'comments', '批注内容', 'Comment'),
 ]
 
 const records = (): Row[] =>

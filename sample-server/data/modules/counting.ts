@@ -4,8 +4,7 @@ import type { Row } from '../forms/form.ts'
 import type { OwnWords } from '../forms/vocabulary.ts'
 import { homeOf } from '../warehouses.ts'
 import { billModule } from './bill.ts'
-import { voidBill } from './movement.ts'
-import { path } from './module.ts'
+import { abandon } from './movement.ts'
 import { attachments } from './parts.ts'
 import { series } from './sample-bills.ts'
 import { placeOfBill } from './warehouse.ts'
@@ -97,9 +96,7 @@ export const counting = billModule(6361, {
         lotNo: `${row.lotno ?? ''}`,
         quantity: Number(row.actamount) - Number(row.amount),
       })),
-    paths: {
-      abandon: path({ bill_id: 'integer' }, ({ body, records }) => voidBill(records, body.bill_id)),
-    },
+    paths: { abandon },
   },
   bills: series({ count: 24, perDay: 1, isInternal: true }),
   values: (_draft, goods) => ({ storageid: placeOfBill(goods) }),

@@ -103,7 +103,7 @@ export const customer = defineModule(100, {
       },
       structure: { catalog_id: 100, log_kind: 10001, func_id: 10001 },
       sub: [
-        formGroup('contact', { zh: '联系人', en: 'Contacts' }, 10011, contact, {
+        formGroup('contact', { zh: '联系人明细', en: 'Contacts' }, 10011, contact, {
           master: 'customerid',
           list: {
             card: [['linkname'], ['headship', 'linktel'], ['linkemail']],

@@ -21,7 +21,7 @@ export const declaration = billModule(3101, {
   parts: [carriage('declareid'), documents('declareid'), sums, costs, income, fees, attachments()],
   settings: {
     imports: [
-      { kind: 310103, from: 3001, menu: '生成报关' },
+      { kind: 310103, from: 3001, leftBy: [3101], with: ['rates', 'sums'], menu: '生成报关' },
       { kind: 310105, from: 501 },
       {
         kind: 310110,
@@ -31,5 +31,5 @@ export const declaration = billModule(3101, {
       { kind: 310114, from: 100, table: 'contact', fields: same('linkemail') },
     ],
   },
-  bills: after(3001, { days: 1 }),
+  bills: after(3001, { days: 5 }),
 })

@@ -2,7 +2,7 @@ import { supplier } from '../forms/vocabulary.ts'
 import { billModule } from './bill.ts'
 import { attachments, table } from './parts.ts'
 import { after } from './sample-bills.ts'
-import { goesByInspection } from './warehouse.ts'
+import { goesByInspection, unitRate } from './warehouse.ts'
 
 /** What is looked at before it comes into the warehouse. */
 billModule(6321, {
@@ -20,6 +20,7 @@ billModule(6321, {
     key: 'examineproductid',
     fields: 'eligiblenum uneligiblenum lotno contracttype contractno',
     words: {
+      ...unitRate,
       eligiblenum: ['合格数量', 'Accepted', 'decimal'],
       uneligiblenum: ['不合格数量', 'Rejected', 'decimal'],
       contracttype: ['合同类型', 'Kind of contract', 'Dict_ContractType'],
@@ -27,7 +28,7 @@ billModule(6321, {
     card: 'goodscname, goodscode specno, goodsnum goodsunit, eligiblenum uneligiblenum',
     columns: 'goodscode specno goodscname goodsnum goodsunit eligiblenum uneligiblenum',
     values: (row) => {
-      const rejected = Number(row.id) % 4 ? 0 : Math.ceil(Number(row.goodsnum) / 50)
+      const rejected = Number(row.id) % 7 ? 0 : Math.ceil(Number(row.goodsnum) / 50)
       return {
         eligiblenum: Number(row.goodsnum) - rejected,
         uneligiblenum: rejected,
@@ -44,20 +45,21 @@ billModule(6321, {
       fields: 'goodscode goodscname result remark',
       words: { result: ['结论', 'Result', 'text', { length: 200 }] },
       rows: (_bill, goods) =>
-        goods.map(({ goodscode, goodscname, uneligiblenum }) => ({
+        goods.map(({ goodscode, goodscname, eligiblenum, uneligiblenum }) => ({
           goodscode,
           goodscname,
-          result: uneligiblenum ? '部分不合格' : '合格',
+          result: uneligiblenum ? '部分不合格' : eligiblenum ? '合格' : '',
           remark: '',
         })),
     }),
     attachments(),
   ],
   settings: {
+    tablesOfGoods: ['report'],
     imports: [
       { kind: 632101, from: 6301, leftBy: [6312, 6321], menu: '质检' },
-      { kind: 632102, from: 2101, menu: '质检' },
-      { kind: 632105, from: 2000, menu: '质检' },
+      { kind: 632102, from: 2101, leftBy: [6301, 6312, 6321], menu: '质检' },
+      { kind: 632105, from: 2000, leftBy: [6311, 6321], menu: '质检' },
     ],
   },
   bills: after(6301, { days: 5, when: goesByInspection }),

@@ -1,12 +1,18 @@
 // What bills are about.
 import type { Row } from '../forms/form.ts'
 import { currencies } from '../currencies.ts'
+import { names } from '../forms/vocabulary.ts'
 import { carton, products, type Product, type ProductSpec } from '../products.ts'
 import { Random } from '../random.ts'
+import { sameColumn, takeOver } from './same-fields.ts'
 
 export const dollar = currencies.find(({ code }) => code === 'USD')?.rate ?? 1
 
-export const round = (number: number, decimals: number) => Number(number.toFixed(decimals))
+/** As on paper: 58.275 becomes 58.28, although its binary neighbour lies below the half. */
+export function round(number: number, decimals: number) {
+  const scale = 10 ** decimals
+  return Math.round(Number((number * scale).toPrecision(15))) / scale
+}
 
 export const sumOf = (rows: Row[], column: string) =>
   round(
@@ -85,6 +91,9 @@ export function toGoods({ product, spec, quantity, price }: Line): Row {
 
 export const quantityOf = ({ goodsnum, num }: Row) => Number(goodsnum ?? num ?? 0)
 
+/** How many pieces, or whatever else the article is counted in, one unit of the goods has. */
+export const unitRateOf = ({ unitrate }: Row) => Number(unitrate) || 1
+
 /** What a row of goods says when there are only so many of them. */
 export function partOf(row: Row, quantity: number): Row {
   const scaled = (column: string) => (Number(row[column] ?? 0) * quantity) / quantityOf(row)
@@ -99,10 +108,21 @@ export function partOf(row: Row, quantity: number): Row {
   }
 }
 
+const boxesPerCarton = 500
+const customsOfBoxes = {
+  hscode: '4819200000',
+  hsname: '彩盒',
+  hsename: 'Gift Box',
+  hsunit: 'PC',
+}
+
 /** The printed boxes that the pieces of the goods are sold in. */
 export function toPacking(row: Row): Row {
+  const quantity = quantityOf(row)
+  const cartons = quantity / boxesPerCarton
+  const [price, cartonnetweight, cartonweight] = [0.9, 20, 21]
   const none = { specno: '', specguid: '', goodsspec: '', color: '', __product_image_url: '' }
-  const boxes = {
+  return {
     ...row,
     ...none,
     productid: 0,
@@ -113,12 +133,38 @@ export function toPacking(row: Row): Row {
     goodsename: `${row.goodsename} Gift Box`,
     goodsunit: 'PC',
     stdunit: 'PC',
-    price: 0.9,
-    costprice: 0.9,
-    packagenum: 500,
-    hscode: '4819200000',
+    price,
+    costprice: price,
+    amount: round(quantity * price, 2),
+    packagenum: boxesPerCarton,
+    cartonnetweight,
+    cartonweight,
+    cartonbulk: carton.volume,
+    piecenum: Math.ceil(cartons),
+    netweight: round(cartons * cartonnetweight, 3),
+    grossweight: round(cartons * cartonweight, 3),
+    goodsbulk: round(Math.ceil(cartons) * carton.volume, 3),
+    stdnum: quantity,
+    unitrate: 1,
+    ...customsOfBoxes,
+    // Some bills have other names for the same.
+    ...takeOver(customsOfBoxes, Object.keys(row)),
   }
-  return { ...boxes, ...partOf(boxes, quantityOf(row)) }
+}
+
+const customsFields = names('hscode hsname hsename hsunit addtaxrate drawbackrate')
+
+/**
+ * What its specification tells of a row of goods that knows neither cost nor HS code: who may not see costs can't send them,
+ * and not every bill knows of the customs.
+ */
+export function lackingIn(row: Row, specification: Row, columns: string[]): Row {
+  const isOfCustoms = (column: string) =>
+    !!sameColumn(column, (name) => customsFields.includes(name))
+  const hasCode = row.hscode || row.cdhsno
+  const lacks = (column: string) =>
+    column === 'costprice' ? !row.costprice : !hasCode && isOfCustoms(column)
+  return takeOver(specification, columns.filter(lacks))
 }
 
 export const productOf = ({ productid }: Row) => products.find(({ id }) => id === productid)

@@ -1,5 +1,8 @@
 import type { Text } from '../../texts.ts'
+import type { Row } from '../forms/form.ts'
 import type { ModuleId } from './catalogue.ts'
+
+export type InPlace = (goods: Row) => Row | Row[]
 
 /** What a bill can take over from other records: those of a module, or the rows below them. */
 export interface Import {
@@ -24,12 +27,14 @@ export interface Import {
   goods?: Record<string, string>
   /** Fields of the head that stay as they are although both know them. */
   except?: string
+  /** Of the goods comes what they cost the company, and not what others pay: the bill works out its price. */
+  isBought?: true
   /** What else goes along with the head. */
-  with?: ('cost' | 'fee' | 'files')[]
+  with?: ('cost' | 'rates' | 'sums' | 'fee' | 'files')[]
   /** Only as many of the goods as the bills of these modules have left. */
   leftBy?: ModuleId[]
-  /** In place of the goods what they are packed in. */
-  ofPacking?: true
+  /** What comes in place of each row of goods. It needs a guid of its own, by which it is counted. */
+  inPlace?: InPlace
   /** The app says which other import brings the goods: it depends on the bill. */
   isFed?: true
   /** Such another one. It takes single goods, and nobody is offered it. */
@@ -45,3 +50,12 @@ export interface Import {
 
 /** Fields that have the same name on both sides. */
 export const same = (...names: string[]) => Object.fromEntries(names.map((name) => [name, name]))
+
+/** By which goods know those of the contract that they are for. */
+export const soldGoods = { ...same('contractno', 'contractid'), contractproductid: 'id' }
+
+/** Whoever sees to it that sold goods are there: what one of them has taken on isn't left for the others. */
+export const suppliedBy: ModuleId[] = [1801, 2000, 2101]
+
+/** What a task asks for is either made or bought. */
+export const plannedByTask = { from: 1801, leftBy: [2000, 2101] } satisfies Partial<Import>

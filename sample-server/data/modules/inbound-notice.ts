@@ -3,6 +3,7 @@ import { billModule } from './bill.ts'
 import { path } from './module.ts'
 import { attachments } from './parts.ts'
 import { after } from './sample-bills.ts'
+import { unitRate } from './warehouse.ts'
 
 const bill = { bill_id: 'integer' } as const
 
@@ -16,12 +17,17 @@ export const inboundNotice = billModule(6301, {
     leftnum: ['未入库数量', 'Still to come', 'decimal', { is_readonly: true }],
   },
   card: 'scheduleno, custname, leftnum stockno, opcode senddate',
-  goods: { master: 'scheduleid', key: 'scheduleproductid', fields: 'contractno' },
+  goods: {
+    master: 'scheduleid',
+    key: 'scheduleproductid',
+    fields: 'contractno',
+    words: unitRate,
+  },
   parts: [attachments()],
   settings: {
     imports: [
       { kind: 630101, from: 501, goods: { price: 'costprice' } },
-      { kind: 630102, from: 2101, leftBy: [6301, 6312] },
+      { kind: 630102, from: 2101, leftBy: [6301, 6312, 6321] },
     ],
     remaining: { field: 'leftnum', later: [6312, 6321] },
     marks: { 4: { isCompleted: true }, 5: { isCompleted: false } },

@@ -6,10 +6,18 @@ import type { Text } from '../../texts.ts'
 import { billModule } from './bill.ts'
 import { partOf } from './goods.ts'
 import type { ModuleId } from './catalogue.ts'
-import type { Import } from './imports.ts'
+import type { Import, InPlace } from './imports.ts'
 import { attachments } from './parts.ts'
 import { after, isStory, series, type Origin } from './sample-bills.ts'
-import { goesByInspection, goodsCome, locations, placeOfBill, storedRow } from './warehouse.ts'
+import {
+  goesByInspection,
+  goodsCome,
+  listOfGoods,
+  locations,
+  placeOfBill,
+  storedRow,
+  unitRate,
+} from './warehouse.ts'
 
 interface Inbound {
   caption: Text
@@ -35,7 +43,7 @@ const inbound = (moduleId: ModuleId, bill: Inbound) =>
     words: {
       // Only those without a module of their own have to name it.
       instoretype: ['入库类型', 'Way in', 'Dict_InstoreType', { is_visible: moduleId === 6316 }],
-      billtype: ['红字', 'Reversal', 'int', { is_visible: false }],
+      billtype: ['红字', 'Reversal', 'int', { dict_name: 'DictBoolean' }],
       linkno: ['关联单号', 'Belongs to', 'text', { length: 50 }],
       opcode: ['制单人', 'Made by'],
       ...bill.words,
@@ -46,9 +54,10 @@ const inbound = (moduleId: ModuleId, bill: Inbound) =>
       master: 'instoreid',
       key: 'instoreproductid',
       quantity: 'num',
-      card: 'goodscname, goodscode specno, num goodsunit, instorageid lotno',
+      ...listOfGoods('num', 'instorageid'),
       fields: 'instorageid! lotno skuno isgift contracttype contractno',
       words: {
+        ...unitRate,
         skuno: ['特征码', 'SKU', 'text', { length: 50 }],
         isgift: ['赠品', 'Gift', 'DictBoolean'],
         contracttype: ['合同类型', 'Kind of contract', 'Dict_ContractType'],
@@ -80,8 +89,8 @@ export const productionInbound = inbound(6311, {
   head: 'produceno contractno',
   storeType: 0,
   imports: [
-    { kind: 631101, from: 2000, leftBy: [6311] },
-    { kind: 631103, from: 6311 },
+    { kind: 631101, from: 2000, leftBy: [6311, 6321] },
+    { kind: 631103, from: 6311, leftBy: [6311] },
   ],
   bills: after(2000, { days: 15, when: (order) => !isStory(order) }),
 })
@@ -95,8 +104,8 @@ export const purchaseInbound = inbound(6312, {
   placesKey: 'instoreno',
   imports: [
     { kind: 631222, from: 6301, leftBy: [6312, 6321] },
-    { kind: 631223, from: 6312 },
-    { kind: 631228, from: 2101, leftBy: [6301, 6312], menu: '直接入库' },
+    { kind: 631223, from: 6312, leftBy: [6312] },
+    { kind: 631228, from: 2101, leftBy: [6301, 6312, 6321], menu: '直接入库' },
   ],
   bills: after(6301, { days: 5, when: (notice) => !goesByInspection(notice) }),
 })
@@ -106,6 +115,7 @@ inbound(6313, {
   prefix: 'TL',
   storeType: 0,
   placesKey: 'instoreno',
+  imports: [{ kind: 631301, from: 501, goods: { price: 'costprice' } }],
   values: tenth,
   bills: series({ count: 24, perDay: 1, isInternal: true }),
 })
@@ -116,9 +126,20 @@ inbound(6314, {
   head: 'custname custid contractno',
   storeType: 1,
   placesKey: 'instoreno',
+  imports: [{ kind: 631401, from: 501, goods: { price: 'costprice' } }],
   values: tenth,
   bills: after(6331, { days: 12, when: (bill) => !isStory(bill) && Number(bill.id) % 8 === 0 }),
 })
+
+/** Those of the goods that have been found good, or bad: each has a guid of its own, by which it is counted. */
+const checked =
+  (column: string): InPlace =>
+  (row) => {
+    const quantity = Number(row[column])
+    return quantity ? { ...row, ...partOf(row, quantity), recguid: `${row.recguid}-${column}` } : []
+  }
+const accepted = checked('eligiblenum')
+const rejected = checked('uneligiblenum')
 
 inbound(6315, {
   caption: { zh: '质检入库', en: 'Checked inbound' },
@@ -127,12 +148,25 @@ inbound(6315, {
   words: { custname: supplier },
   storeType: 8,
   imports: [
-    { kind: 631501, from: 6321, menu: '不合格品入库', goods: { num: 'uneligiblenum' } },
-    { kind: 631502, from: 6321, menu: '合格品入库', goods: { num: 'eligiblenum' } },
-    { kind: 631523, from: 6315 },
+    {
+      kind: 631501,
+      from: 6321,
+      menu: '不合格品入库',
+      caption: { zh: '不合格品入库', en: 'Put rejected goods into stock' },
+      inPlace: rejected,
+      leftBy: [6315],
+    },
+    {
+      kind: 631502,
+      from: 6321,
+      menu: '合格品入库',
+      caption: { zh: '合格品入库', en: 'Put accepted goods into stock' },
+      inPlace: accepted,
+      leftBy: [6315],
+    },
+    { kind: 631523, from: 6315, leftBy: [6315] },
   ],
-  values: (row, { eligiblenum }) => partOf(row, Number(eligiblenum)),
-  bills: after(6321, { days: 1 }),
+  bills: after(6321, { days: 5, inPlace: accepted }),
 })
 
 inbound(6316, {
@@ -142,7 +176,7 @@ inbound(6316, {
   values: tenth,
   imports: [
     { kind: 631601, from: 501, goods: { price: 'costprice' } },
-    { kind: 631603, from: 6316 },
+    { kind: 631603, from: 6316, leftBy: [6316] },
   ],
   bills: series({ count: 30, perDay: 1, isInternal: true }),
 })
@@ -162,6 +196,7 @@ inbound(6341, {
     perDay: 1,
     endedBefore: 400,
     isInternal: true,
+    withPacking: true,
     lines: (id) =>
       range
         .filter((_, index) => index % firstBills === id - 1)

@@ -18,9 +18,12 @@ interface Answer {
   markup: number
 }
 
+/** What the company has added to its range comes from the first one. */
+const makerOf = (row: Row) => productOf(row)?.supplierId ?? 1
+
 /** Whoever has goods of the kind is asked for them, and one more of his trade. */
 function answersTo(inquiry: Row, goods: Row[]): Answer[] {
-  const makers = [...new Set(goods.map((row) => productOf(row)?.supplierId ?? 1))]
+  const makers = [...new Set(goods.map(makerOf))]
   const other = suppliers.find(({ id }) => !makers.includes(id))?.id ?? 1
   return [...makers, other].map((supplierId, index) => ({
     id: Number(inquiry.id) * 1000 + index + 1,
@@ -52,6 +55,7 @@ const offers: Part = ({ goodsOf }) =>
     {
       master: 'inquireid',
       parent: 'inquirertnid',
+      fromParent: ['providername'],
       path: 'inquire/get-feedback-detail',
       request,
       structure: { catalog_id: 410004 },
@@ -59,11 +63,10 @@ const offers: Part = ({ goodsOf }) =>
         card: [['providername'], ['goodscname'], ['goodsnum', 'goodsunit', 'price']],
         columns: names('providername goodscname price goodsnum goodsunit goodscode specno remark'),
       },
-      rows: (inquiry) => {
-        const goods = goodsOf(inquiry)
-        return answersTo(inquiry, goods).flatMap(({ id, supplierId, markup }) =>
+      rows: (inquiry, goods = goodsOf(inquiry)) =>
+        answersTo(inquiry, goods).flatMap(({ id, supplierId, markup }) =>
           goods
-            .filter((row) => markup > 1 || productOf(row)?.supplierId === supplierId)
+            .filter((row) => markup > 1 || makerOf(row) === supplierId)
             .map((row, index) => ({
               ...takeOver(row, offeredColumns),
               id: id * 100 + index + 1,
@@ -73,10 +76,9 @@ const offers: Part = ({ goodsOf }) =>
               sourceguid: '',
               __product_image_url: row.__product_image_url,
               providername: supplierPartner(supplierId)?.name,
-              price: round(Number(row.costprice) * markup, 2),
+              price: round(Number(row.costprice ?? 0) * markup, 2),
             })),
-        )
-      },
+        ),
     },
   )
 
@@ -97,8 +99,8 @@ const feedback: Part = (bill) =>
       master: 'inquireid',
       request,
       sub: [offers(bill)],
-      rows: (inquiry) =>
-        answersTo(inquiry, bill.goodsOf(inquiry)).map(({ id, supplierId }) => ({
+      rows: (inquiry, goods = bill.goodsOf(inquiry)) =>
+        answersTo(inquiry, goods).map(({ id, supplierId }) => ({
           id,
           inquireid: inquiry.id,
           providerid: supplierPartner(supplierId)?.id,
@@ -117,9 +119,12 @@ export const inquiry = billModule(4100, {
   head: 'inquireno custname! telno opcode! opname deliverydate remark',
   card: 'inquireno, custname, opcode deliverydate',
   overview: 'inquireno custname deliverydate',
-  goods: { master: 'inquireid' },
+  goods: { master: 'inquireid', withoutAmount: true },
   parts: [offers, attachments()],
   answers: feedback,
-  settings: { imports: [{ kind: 410001, from: 501 }] },
+  settings: {
+    imports: [{ kind: 410001, from: 501 }],
+    tablesOfGoods: ['feedback', 'feedbackproduct'],
+  },
   bills: after(1802, { days: 1 }),
 })

@@ -1,3 +1,4 @@
+import { formGroup } from '../forms/form.ts'
 import { supplier } from '../forms/vocabulary.ts'
 import { billModule } from './bill.ts'
 import { attachments, table } from './parts.ts'
@@ -32,25 +33,31 @@ export const inspection = billModule(2400, {
   parts: [
     attachments(),
     table('report', {
-      caption: { zh: '验货报告', en: 'Findings' },
+      caption: { zh: '验货结果', en: 'Findings' },
       form: 31,
       master: 'inspectid',
       fields: 'goodscode! goodscname num igoodsunit remark',
       words: { igoodsunit: ['单位', 'Unit', 'DictNumUnt'] },
       isReported: true,
       structure: { id_field_name: 'ID' },
-      rows: (_bill, goods) =>
+      rows: ({ execstatus }, goods) =>
         goods.map(({ goodscode, goodscname, num, igoodsunit, __product_image_url }) => ({
           goodscode,
           goodscname,
           num,
           igoodsunit,
           __product_image_url,
-          remark: '合格',
+          remark: execstatus === '2' ? '合格' : '',
         })),
     }),
+    () =>
+      formGroup('rep_file_info', { zh: '验货照片', en: 'Photos' }, 0, [], {
+        structure: { catalog_id: 240006 },
+        isReported: true,
+      }),
   ],
   settings: {
+    tablesOfGoods: ['report'],
     imports: [
       {
         kind: 240011,

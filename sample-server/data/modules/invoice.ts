@@ -1,4 +1,5 @@
 import type { Row } from '../forms/form.ts'
+import { ownMoney } from '../forms/vocabulary.ts'
 import { billModule, type Part } from './bill.ts'
 import { round, sumOf } from './goods.ts'
 import { attachments, costs, makeCosts, table } from './parts.ts'
@@ -84,10 +85,11 @@ const fees = table('fee', {
   caption: { zh: '费用', en: 'Fees' },
   form: 51,
   master: 'mainid',
-  fields: 'contractid srctype chargetype! typenamereg contractno remark',
+  fields: 'contractid srctype chargetype! typenamereg contractno moneykind! amount! remark',
   words: {
     srctype: ['来源', 'Comes from', 'int'],
     typenamereg: ['费用名称', 'Called', 'text', { length: 100 }],
+    amount: ['金额', 'Amount', 'decimal'],
   },
   rows: () => [],
 })
@@ -107,6 +109,7 @@ export const invoice = billModule(3103, {
   head: `noticeno noticedate! producername! producerid! linker linkemail signfactoryname SaleContractNo CustContractNo
     opcode! opname invoicetype invoicingtype moneykind! exchangerate rmbrate usdrate noticemoney remark`,
   words: {
+    moneykind: ownMoney,
     producername: ['开票工厂', 'Invoicing factory', 'DictCustFast'],
     producerid: ['开票工厂', 'Invoicing factory', 'int', { is_visible: false }],
     linker: [
@@ -131,7 +134,7 @@ export const invoice = billModule(3103, {
   parts: [arrivals, ticket, issuer, income, summary, fees, attachments()],
   settings: {
     imports: [
-      { kind: 310305, from: 501, goods: { price: 'costprice' } },
+      { kind: 310305, from: 501 },
       { kind: 310309, from: 100, ofSuppliers: true },
     ],
   },

@@ -60,14 +60,20 @@ export interface BillModule extends ModuleForms, ModuleIdentity {
   marks?: Record<number, Row>
   /** What a request to delete a record must say besides its id. */
   removalFields?: string[]
+  /** The table with what has been paid: as long as it has rows, the record stays approved. */
+  paidTable?: string
   /** What an approved bill changes in the warehouses, from its goods and their places. */
-  stock?: (goods: Row[], places: Row[]) => StockChange[]
+  stock?: (goods: Row[], places: Row[], bill: Row) => StockChange[]
   /** The work lists that the company has set up for it. */
   tasks?: TaskList[]
   /** What the numbers begin with that the system gives; undefined: people type them. */
   numberPrefix?: string
   /** The records, the oldest first: always the same ones. */
   makeRecords: () => Row[]
+  /** Tables whose rows follow from the goods as long as nobody writes them, whoever has made the record. */
+  tablesOfGoods?: string[]
+  /** What a record tells of the rows below it. */
+  summaryOf?: (rowsOf: (table: string) => Row[]) => Row
   /** What a record says to one user alone. */
   forUser?: (row: Row, mayEdit: boolean) => Row
   /** The rows below a record, by the names of their tables. */
@@ -82,6 +88,14 @@ export interface TaskList {
   /** The import that takes them over, and the right that it needs. */
   kind: number
   right: number
+  /** The imports by whose goods a bill waits, if it isn't that one alone. */
+  waitsFor?: number[]
+  /** Which of the others' bills wait; otherwise all that have goods left. */
+  when?: (bill: Row) => boolean
+  /** Nothing but finished goods is made from them. */
+  isOfProducts?: true
+  /** The module's own list of what its users have to do: the app knows what can be made from it. */
+  isOwn?: true
 }
 
 /** The records of a module on one server. */
@@ -100,6 +114,10 @@ interface PathRequest<Asked extends Fields> {
   /** The module's own. */
   records: Records
   recordsOf(module: ModuleId): Records
+  /** Refuses whoever may only look at the module's records. */
+  requireEditor(): void
+  /** Refuses to take a bill back whose goods have left the warehouses since. */
+  requireInStock(bill: Row): void
 }
 
 /** A path that only one module has. */
@@ -121,6 +139,7 @@ export interface StockChange {
   /** 0: they lie in no place of their own. */
   placeId: number
   lotNo: string
+  /** In the unit that the article is counted in. */
   quantity: number
 }
 
@@ -131,6 +150,13 @@ export const moduleOf = (id: number) => modules.get(id)
 
 export const allModules = () =>
   [...modules.values()].toSorted((one, other) => one.moduleId - other.moduleId)
+
+/** The modules whose bills take goods away from those of another one. Its own bills only reverse each other. */
+export const takersFrom = ({ moduleId }: BillModule): ModuleId[] => {
+  const imports = allModules().flatMap((other) => other.imports ?? [])
+  const takers = imports.flatMap(({ from, leftBy }) => (from === moduleId && leftBy) || [])
+  return [...new Set(takers)].filter((id) => id !== moduleId)
+}
 
 type Described = Omit<BillModule, 'moduleId' | 'tables' | keyof ModuleIdentity> &
   Partial<ModuleIdentity>

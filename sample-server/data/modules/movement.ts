@@ -2,8 +2,8 @@ import { formGroup, type Row } from '../forms/form.ts'
 import { fields } from '../forms/vocabulary.ts'
 import { homeOf, places, warehouses } from '../warehouses.ts'
 import { billModule, type Part } from './bill.ts'
-import { partOf } from './goods.ts'
-import { path, type Records, type StockChange } from './module.ts'
+import { partOf, unitRateOf } from './goods.ts'
+import { path, type StockChange } from './module.ts'
 import { attachments } from './parts.ts'
 import { series } from './sample-bills.ts'
 
@@ -60,7 +60,7 @@ function goodsMove(goods: Row[], detailsOf: Row[]): StockChange[] {
       lotNo,
       quantity,
     })
-    const quantity = Number(detail.stocknum)
+    const quantity = Number(detail.stocknum) * unitRateOf(row)
     return to.warehouseId === from.warehouseId
       ? []
       : [change(from, -quantity), change(to, quantity)]
@@ -70,11 +70,17 @@ function goodsMove(goods: Row[], detailsOf: Row[]): StockChange[] {
 const otherWarehouse = (id: number) =>
   (warehouses.find((warehouse) => warehouse.id !== id) ?? { id }).id
 
-export const voidBill = (records: Records, id: number) => {
-  const bill = records.find(id)
-  if (bill) records.put({ ...bill, approvestatus: '0', execstatus: '0', status: '1' })
-  return { data: bill ? 0 : 1 }
-}
+export const abandon = path(
+  { bill_id: 'integer' },
+  ({ body, records, requireEditor, requireInStock }) => {
+    requireEditor()
+    const bill = records.find(body.bill_id)
+    if (!bill) return { data: 1 }
+    requireInStock(bill)
+    records.put({ ...bill, approvestatus: '0', execstatus: '0', status: '1' })
+    return { data: 0 }
+  },
+)
 
 export const movement = billModule(6351, {
   caption: { zh: '库存调拨', en: 'Stock transfer' },
@@ -130,9 +136,7 @@ export const movement = billModule(6351, {
       { kind: 63511, from: 6371, goods: { amount: 'amount', allownum: 'amount' } },
     ],
     stock: goodsMove,
-    paths: {
-      abandon: path({ bill_id: 'integer' }, ({ body, records }) => voidBill(records, body.bill_id)),
-    },
+    paths: { abandon },
   },
   bills: series({ count: 24, perDay: 1, isInternal: true }),
   values: () => ({ transfertype: '1' }),

@@ -4,14 +4,22 @@ import { supplier, type OwnWords } from '../forms/vocabulary.ts'
 import type { Text } from '../../texts.ts'
 import { billModule } from './bill.ts'
 import type { ModuleId } from './catalogue.ts'
-import { partOf } from './goods.ts'
-import type { Import } from './imports.ts'
+import { partOf, toPacking } from './goods.ts'
+import { same, type Import } from './imports.ts'
 import { path } from './module.ts'
 import { attachments } from './parts.ts'
 import { after, isStory, series, type Origin } from './sample-bills.ts'
-import { goodsLeave, locations, placeOfBill, storedRow } from './warehouse.ts'
+import {
+  listOfGoods,
+  goodsLeave,
+  locations,
+  placeOfBill,
+  storedRow,
+  unitRate,
+} from './warehouse.ts'
 
 const goodsWords: OwnWords = {
+  ...unitRate,
   skuno: ['特征码', 'SKU', 'text', { length: 50 }],
   isgift: ['赠品', 'Gift', 'DictBoolean'],
   contracttype: ['合同类型', 'Kind of contract', 'Dict_ContractType'],
@@ -27,6 +35,13 @@ const headWords: OwnWords = {
     { parent_field_name: '_custname', parent_dict_field_name: 'custid' },
   ],
 }
+
+/** What a contract has sold leaves with a notice, or at once. */
+const soldByContract = {
+  from: 1700,
+  goods: same('contractno'),
+  leftBy: [6330, 6331],
+} satisfies Partial<Import>
 
 export const outboundNotice = billModule(6330, {
   caption: { zh: '出库通知', en: 'Outbound notice' },
@@ -52,14 +67,18 @@ export const outboundNotice = billModule(6330, {
     remaining: { field: 'leftnum', later: [6331, 6334] },
     imports: [
       { kind: 633001, from: 501 },
-      { kind: 633002, from: 1700, leftBy: [6330, 6331] },
+      { ...soldByContract, kind: 633002 },
     ],
     paths: {
-      complete: path({ bill_id: 'integer', type: 'integer' }, ({ body, records }) => {
-        const notice = records.find(body.bill_id)
-        if (notice) records.put({ ...notice, isfinish: body.type === 0 ? 1 : 0 })
-        return !!notice
-      }),
+      complete: path(
+        { bill_id: 'integer', type: 'integer' },
+        ({ body, records, requireEditor }) => {
+          requireEditor()
+          const notice = records.find(body.bill_id)
+          if (notice) records.put({ ...notice, isfinish: body.type === 0 ? 1 : 0 })
+          return !!notice
+        },
+      ),
     },
   },
   bills: after(1700, { days: 33 }),
@@ -94,6 +113,7 @@ const outbound = (moduleId: ModuleId, bill: Outbound) =>
     overview: `outstoreno ${bill.head ? `${bill.head.split(' ')[0]} ` : ''}storageid outopname writetime`,
     goods: {
       master: 'outstoreid',
+      ...listOfGoods('goodsnum', 'outstorageid'),
       fields: 'outstorageid! lotno skuno contracttype contractno',
       words: goodsWords,
       values: (row) => ({
@@ -124,7 +144,7 @@ export const saleOutbound = outbound(6331, {
   head: ofCustomer,
   outType: 0,
   imports: [
-    { kind: 633101, from: 1700, leftBy: [6330, 6331], menu: '销售出库' },
+    { ...soldByContract, kind: 633101, menu: '销售出库' },
     { kind: 633102, from: 501 },
     { kind: 633136, from: 6330, leftBy: [6331, 6334] },
   ],
@@ -136,12 +156,11 @@ outbound(6332, {
   prefix: 'LL',
   head: 'produceno',
   outType: 1,
-  values: tenth,
   imports: [
-    { kind: 633201, from: 2000 },
+    { kind: 633201, from: 2000, inPlace: toPacking, leftBy: [6332] },
     { kind: 633202, from: 501, goods: { price: 'costprice' } },
   ],
-  bills: after(2000, { days: 2, when: (order) => !isStory(order) }),
+  bills: after(2000, { days: 5, inPlace: toPacking, when: (order) => !isStory(order) }),
 })
 
 outbound(6333, {

@@ -50,8 +50,8 @@ export const table =
       master,
       structure: { catalog_id: number, ...structure },
       ...more,
-      rows: (bill) =>
-        rows(bill, goodsOf(bill)).map((row, index) => ({
+      rows: (bill, goods = goodsOf(bill)) =>
+        rows(bill, goods).map((row, index) => ({
           id: Number(bill.id) * 1000 + index + 1,
           [master]: bill.id,
           recguid: `${name}-${moduleId}-${bill.id}-${index + 1}`,

@@ -92,8 +92,11 @@ export const payIn = billModule(3201, {
     slipstatus: ['水单状态', 'Stage', 'text', { is_visible: false }],
   },
   card: 'bankslipno, custname, shouhuimoney, opcode occurdate',
+  columns:
+    'bankslipno custname shouhuimoney moneykind occurdate opcode contractno bankname createtime',
   overview: 'bankslipno custname shouhuimoney moneykind occurdate',
-  search: 'bankslipno custname contractno opcode occurdate',
+  quick: 'bankslipno custname shouhuimoney',
+  search: 'bankslipno custname contractno shouhuimoney opcode occurdate',
   parts: [claimed, apportioned, attachments()],
   settings: {
     approvalType: 0,

@@ -75,7 +75,10 @@ export const payment = billModule(3202, {
   },
   card: 'paymentreqno, custname, reqmoney, opcode occurdate',
   overview: 'paymentreqno custname reqmoney moneykind occurdate',
+  columns:
+    'paymentreqno custname reqmoney moneykind occurdate opcode stockno contractno createtime',
   parts: [requested, paid, attachments()],
+  settings: { paidTable: 'paid_detail' },
   bills: after(2101, { days: 7 }),
   values: ({ source }) => ({ reqmoney: source.totalprice }),
 })

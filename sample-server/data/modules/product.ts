@@ -21,7 +21,10 @@ const specification = [
   field('text', 'color', '颜色', 'Colour', { dict_name: 'DictGoodsColor', control_string: '1' }),
   choice('goodsUnit', '单位', 'Unit', 'DictNumUnt'),
   field('decimal', 'costprice', '成本价', 'Cost', { precision: 4, group: '价格' }),
-  field('decimal', 'fobprice', '外销价', 'Sales price', { precision: 4, group: '价格' }),
+  field('decimal', 'fobprice', '外销价 (USD)', 'Sales price (USD)', {
+    precision: 4,
+    group: '价格',
+  }),
   field('text', 'supplyername', '供应商', 'Supplier', { length: 200 }),
   field('flag', 'isdefault', '默认规格', 'Default'),
   ...hsFields,
@@ -109,6 +112,17 @@ const supplyOf = (row: Row): Row[] => {
     }))
 }
 
+/** What a product tells of one of them alone. */
+const ofDefaultSpecification = ['specno', 'barcode', 'goodsspec']
+
+/** Where goods are chosen, each specification stands for itself: what it doesn't say is told by its product. */
+export function withProduct(spec: Row, product: Row): Row {
+  const isCommon = (name: string) => name in product && !ofDefaultSpecification.includes(name)
+  const common = Object.entries(product).filter(([name]) => isCommon(name))
+  const own = Object.entries(spec).filter(([name, value]) => value || !isCommon(name))
+  return Object.fromEntries([...common, ...own])
+}
+
 export const product = defineModule(501, {
   isShared: true,
   main: formGroup(
@@ -125,7 +139,10 @@ export const product = defineModule(501, {
       choice('goodsUnit', '单位', 'Unit', 'DictNumUnt', { required: true }),
       ...hsFields,
       field('decimal', 'costprice', '成本价', 'Cost', { precision: 4, group: '价格' }),
-      field('decimal', 'fobprice', '外销价', 'Sales price', { precision: 4, group: '价格' }),
+      field('decimal', 'fobprice', '外销价 (USD)', 'Sales price (USD)', {
+        precision: 4,
+        group: '价格',
+      }),
       field('int', 'packagenum', '每箱数量', 'Pieces per carton', { group: '包装' }),
       field('weight', 'grossweight', '毛重', 'Gross weight', { group: '包装' }),
       field('weight', 'netweight', '净重', 'Net weight', { group: '包装' }),
@@ -134,7 +151,7 @@ export const product = defineModule(501, {
       field('decimal', 'outerlength', '外箱长', 'Carton length', { group: '包装' }),
       field('decimal', 'outerwidth', '外箱宽', 'Carton width', { group: '包装' }),
       field('decimal', 'outerheight', '外箱高', 'Carton height', { group: '包装' }),
-      field('image', 'picture', '图片', 'Picture'),
+      field('image', 'picture', '产品图', 'Picture'),
       field('user', 'opcode', '开发员', 'Developer'),
       field('dateTime', 'createtime', '建档时间', 'Created on', { is_readonly: true }),
       ...hidden('int', 'productid', 'productspecid', 'schemeid'),
@@ -165,7 +182,7 @@ export const product = defineModule(501, {
       },
       structure: { catalog_id: 501, id_field_name: 'ProductID', log_kind: 50101, func_id: 50101 },
       sub: [
-        formGroup('spec', { zh: '规格', en: 'Specifications' }, 50111, specification, {
+        formGroup('spec', { zh: '规格明细', en: 'Specifications' }, 50111, specification, {
           master: 'productid',
           styles: [0, 1, 2, 3],
           list: {
@@ -209,7 +226,7 @@ export const product = defineModule(501, {
           idField: 'productspecid',
           structure: { catalog_id: 5005809, func_id: 50102 },
           sub: [
-            formGroup('supply', { zh: '供应商', en: 'Suppliers' }, 50121, supply, {
+            formGroup('supply', { zh: '供应商明细', en: 'Suppliers' }, 50121, supply, {
               master: 'productid',
               idField: 'productsupplyid',
               structure: { catalog_id: 50103 },
@@ -263,7 +280,7 @@ export const product = defineModule(501, {
           dict_name: 'DictGoodsColor',
           control_string: '1',
         }),
-        field('decimal', 'fobprice', '外销价', 'Sales price', { precision: 4 }),
+        field('decimal', 'fobprice', '外销价 (USD)', 'Sales price (USD)', { precision: 4 }),
       ],
       {
         styles: [0],
@@ -338,5 +355,13 @@ export const product = defineModule(501, {
         __product_image_url: pictureOf(source.id),
       }
     }),
+  summaryOf(rowsOf) {
+    const specs = rowsOf('spec')
+    const spec = specs.find(({ isdefault }) => isdefault === '1') ?? specs[0]
+    if (!spec) return {}
+    const { productid, productspecid, specno, barcode, goodsspec } = spec
+    const __product_image_url = pictureOf(Number(productid))
+    return { productspecid, specno, barcode, goodsspec, __product_image_url }
+  },
   forUser: (_, mayEdit) => ({ ____can_edit: mayEdit, ____can_delete: mayEdit }),
 })

@@ -1,6 +1,14 @@
+import { ownMoney } from '../forms/vocabulary.ts'
 import { billModule } from './bill.ts'
+import { plannedByTask, soldGoods, suppliedBy, type Import } from './imports.ts'
 import { attachments } from './parts.ts'
 import { after } from './sample-bills.ts'
+
+/** A factory learns neither what the customer pays nor whom to call there. */
+const madeGoods = {
+  except: 'linker _linker telno moneykind usdrate rmbrate',
+  isBought: true,
+} satisfies Partial<Import>
 
 export const production = billModule(2000, {
   caption: { zh: '生产单', en: 'Production order' },
@@ -10,12 +18,13 @@ export const production = billModule(2000, {
     remark`,
   words: {
     companyid: ['公司', 'Company', 'DictCompany'],
+    moneykind: ownMoney,
     fbankid: ['银行账户', 'Bank account', 'int', { is_visible: false }],
     factoryname: ['生产工厂', 'Factory', 'text', { length: 200 }],
     factoryid: ['工厂', 'Factory', 'int', { is_visible: false }],
     custopname: ['工厂联系人', 'Contact at the factory', 'text', { length: 50 }],
     custopcode: ['工厂联系人代码', 'Code of that contact', 'text', { is_visible: false }],
-    billtype: ['来源', 'Made from', 'int', { is_visible: false }],
+    billtype: ['来源', 'Comes from', 'int', { is_visible: false }],
     producetype: ['生产类型', 'Kind of production', 'int', { is_visible: false }],
     finishdate: ['完成日期', 'Finished on', 'date'],
   },
@@ -24,16 +33,13 @@ export const production = billModule(2000, {
   overview: 'produceno factoryname contractno producedate',
   goods: {
     master: 'produceid',
-    fields: 'goodscolor contractno contractproductid',
+    price: 'costprice',
+    fields: 'goodscolor contractno contractid contractproductid',
     words: {
       goodscolor: ['颜色', 'Colour', 'DictGoodsColor', { length: 50 }],
       contractproductid: ['合同产品', 'Goods of the contract', 'int', { is_visible: false }],
     },
-    values: (row, { contractno }, source) => ({
-      goodscolor: row.color,
-      contractno,
-      contractproductid: source.contractproductid,
-    }),
+    values: (row) => ({ goodscolor: row.color }),
   },
   parts: [attachments()],
   settings: {
@@ -44,15 +50,16 @@ export const production = billModule(2000, {
         from: 1801,
         kind: 200001,
         right: 200001,
+        when: ({ tasktype }) => Number(tasktype) === 1,
       },
     ],
     imports: [
-      { kind: 200001, from: 1801, leftBy: [2000] },
-      { kind: 200004, from: 501, goods: { price: 'costprice' } },
-      { kind: 200005, from: 1700, leftBy: [1801, 2000] },
+      { ...madeGoods, ...plannedByTask, kind: 200001 },
+      { kind: 200004, from: 501 },
+      { ...madeGoods, kind: 200005, from: 1700, goods: soldGoods, leftBy: suppliedBy },
     ],
   },
-  bills: after(1801, { days: 6, when: ({ tasktype }) => tasktype === 1 }),
+  bills: after(1801, { days: 6, isInternal: true, when: ({ tasktype }) => tasktype === 1 }),
   values: ({ id }) => ({
     producetype: id % 2,
     billtype: 1,

@@ -1,19 +1,24 @@
-import { supplier } from '../forms/vocabulary.ts'
+import { ownMoney, supplier } from '../forms/vocabulary.ts'
 import { billModule } from './bill.ts'
-import type { Import } from './imports.ts'
+import { toPacking } from './goods.ts'
+import { plannedByTask, soldGoods, suppliedBy, type Import } from './imports.ts'
 import { attachments, costs, fees } from './parts.ts'
 import { after } from './sample-bills.ts'
 
 /** What has been sold, or is to be done, is bought at another price and from somebody else. */
 const boughtGoods = {
   except: 'custid custname _custname linker _linker moneykind usdrate',
-  goods: { price: 'costprice' },
-  leftBy: [2101],
+  isBought: true,
 } satisfies Partial<Import>
 
-const boughtPacking = {
-  ...boughtGoods,
-  ofPacking: true,
+const soldByContract = {
+  from: 1700,
+  goods: soldGoods,
+  leftBy: suppliedBy,
+} satisfies Partial<Import>
+
+const packing = {
+  inPlace: toPacking,
   caption: { zh: '导入配件', en: 'Import accessories' },
 } satisfies Partial<Import>
 
@@ -22,19 +27,16 @@ export const purchase = billModule(2101, {
   prefix: 'PO',
   head: `stockno signdate! custname! custid! linker linkerid opcode! opname trackopcode trackopname contractno
     moneykind! usdrate rmbrate deliverydate totalprice chtimes billtype remark`,
-  words: { custname: supplier, opcode: ['采购员', 'Buyer'] },
+  words: { custname: supplier, opcode: ['采购员', 'Buyer'], moneykind: ownMoney },
   card: 'stockno, custname, totalprice, opcode deliverydate',
+  columns:
+    'stockno custname totalprice moneykind signdate deliverydate opcode contractno createtime',
   overview: 'stockno custname totalprice moneykind signdate',
   goods: {
     master: 'stockid',
     price: 'costprice',
     fields:
       'contractid contractno contractproductid hscode hsname hsename hsunit addtaxrate drawbackrate',
-    values: (_, { contractno }, source) => ({
-      contractno,
-      contractid: source.contractid,
-      contractproductid: source.id,
-    }),
   },
   parts: [costs, fees, attachments()],
   settings: {
@@ -46,20 +48,34 @@ export const purchase = billModule(2101, {
         from: 1700,
         kind: 210106,
         right: 210101,
+        isOfProducts: true,
+      },
+      {
+        id: 10,
+        name: { zh: '待采购任务', en: 'Tasks to buy for' },
+        from: 1801,
+        kind: 210105,
+        right: 210120,
+        when: ({ tasktype }) => Number(tasktype) === 3,
+        isOwn: true,
       },
     ],
     imports: [
-      { ...boughtGoods, kind: 210106, from: 1700, event: 210151, menu: '采购成品' },
-      { ...boughtPacking, kind: 210117, from: 1700, event: 210156 },
-      { ...boughtGoods, kind: 210105, from: 1801, event: 210150 },
-      { ...boughtPacking, kind: 210112, from: 1801, event: 210152 },
-      { kind: 210103, from: 501, goods: { price: 'costprice' } },
+      { ...boughtGoods, ...soldByContract, kind: 210106, event: 210151, menu: '采购成品' },
+      { ...boughtGoods, ...soldByContract, ...packing, kind: 210117, event: 210156 },
+      { ...boughtGoods, ...plannedByTask, kind: 210105, event: 210150 },
+      { ...boughtGoods, ...plannedByTask, ...packing, kind: 210112, event: 210152 },
+      { kind: 210103, from: 501 },
       { kind: 201121, detail: 2011211, from: 100, ofSuppliers: true },
       { kind: 210134, from: 100, table: 'contact', ofSuppliers: true },
     ],
     listPath: 'batch-get',
   },
-  bills: after(1700, { days: 8, perSupplier: true }),
+  bills: after(1801, {
+    days: 5,
+    perSupplier: true,
+    when: ({ tasktype, producttype }) => tasktype === 3 && !producttype,
+  }),
   values: ({ random, isStory }) => ({
     stocktype: isStory || random.next() > 0.1 ? 0 : 1,
     billtype: 0,

@@ -142,7 +142,7 @@ export const sale = billModule(1700, {
     }),
     () =>
       formGroup('image_info', { zh: '图片', en: 'Pictures' }, 0, [], {
-        structure: { catalog_id: 170005, edit_visible: 1, detail_visible: '0' },
+        structure: { catalog_id: 170005 },
       }),
   ],
   customTables: [inspections],

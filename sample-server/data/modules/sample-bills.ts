@@ -6,7 +6,8 @@ import { findPartner, supplierPartner, type Partner } from '../partners.ts'
 import { Random } from '../random.ts'
 import { formatDateTime } from '../../texts.ts'
 import type { ModuleId } from './catalogue.ts'
-import { makeLines, productOf, toGoods, type Line } from './goods.ts'
+import { makeLines, productOf, toGoods, toPacking, type Line } from './goods.ts'
+import type { InPlace } from './imports.ts'
 import { moduleOf } from './module.ts'
 
 export const day = 24 * 3_600_000
@@ -57,11 +58,21 @@ interface Series {
   /** Without customers: goods that are moved or counted. */
   isInternal?: boolean
   lines?: (id: number, rate: number) => Line[]
+  /** What the goods are packed in stands beside them. */
+  withPacking?: true
 }
 
 /** Bills of the last years, up to today, which follow from nothing. */
 export const series =
-  ({ count, perDay, endedBefore = 0, story: told, isInternal, lines }: Series): Origin =>
+  ({
+    count,
+    perDay,
+    endedBefore = 0,
+    story: told,
+    isInternal,
+    lines,
+    withPacking,
+  }: Series): Origin =>
   (moduleId) => {
     const buyers = billedCustomers()
     return Array.from({ length: count }, (_, index) => {
@@ -70,10 +81,13 @@ export const series =
       const partner = isInternal ? undefined : random.pickEarly(buyers)
       const isStory = id === told?.id
       const days = isStory ? told.daysAgo : endedBefore + Math.floor((count - id) / perDay)
-      const createdAt = today - days * day + (8 + (id % perDay)) * 3_600_000
+      const madeAt = today - days * day + (8 + (id % perDay)) * 3_600_000
+      const createdAt = Math.min(madeAt, Date.now())
       const rate = rateOf(partner)
-      const goods = () =>
-        (lines?.(id, rate) ?? makeLines({ id, rate, seed: moduleId })).map(toGoods)
+      const goods = () => {
+        const rows = (lines?.(id, rate) ?? makeLines({ id, rate, seed: moduleId })).map(toGoods)
+        return withPacking ? [...rows, ...rows.map(toPacking)] : rows
+      }
       return { id, random, createdAt, partner, rate, source: {}, goods, isStory }
     })
   }
@@ -83,7 +97,13 @@ interface Successors {
   days: number
   /** Makes a bill of its own for the goods of each supplier, who then is the partner. */
   perSupplier?: boolean
+  /** Nobody outside the company has to do with it. */
+  isInternal?: boolean
   when?: (source: Row) => boolean
+  /** What follows in place of the goods. */
+  inPlace?: InPlace
+  /** Makes a second bill, for what the goods are packed in. */
+  withPacking?: true
 }
 
 /** What is older has long been finished and forgotten. */
@@ -91,7 +111,10 @@ const firstFollowedDay = today - 100 * day
 
 /** Bills that follow from those of another module: what both know by the same name goes along. */
 export const after =
-  (sourceId: ModuleId, { days, perSupplier, when = () => true }: Successors): Origin =>
+  (
+    sourceId: ModuleId,
+    { days, perSupplier, isInternal, when = () => true, inPlace, withPacking }: Successors,
+  ): Origin =>
   (moduleId) => {
     const module = moduleOf(sourceId)
     if (!module) throw new Error(`Module ${moduleId} follows from ${sourceId}, which has no data`)
@@ -104,14 +127,15 @@ export const after =
         const createdAt = madeAt + days * day
         const isStory = story.has(source)
         if (createdAt > Date.now() || (madeAt < firstFollowedDay && !isStory)) return []
-        const rows = goodsOf(source)
+        const rows = inPlace ? goodsOf(source).flatMap<Row>(inPlace) : goodsOf(source)
         const draft = {
           source,
           isStory,
           createdAt,
-          partner: findPartner(Number(source.custid)),
+          partner: isInternal ? undefined : findPartner(Number(source.custid)),
           goods: () => rows,
         }
+        if (withPacking) return [draft, { ...draft, goods: () => rows.map(toPacking) }]
         if (!perSupplier) return [draft]
         return [...new Set(rows.map(supplierOf))].map((supplierId) => ({
           ...draft,

@@ -73,7 +73,7 @@ const workersOf = new Map<number, typeof users>()
 function ownerOf(moduleId: number, owner: string | undefined, random: Draft['random']) {
   const workers =
     workersOf.get(moduleId) ??
-    users.filter(({ role }) => role !== 'administrator' && worksIn(role, moduleId))
+    users.filter((user) => user.role !== 'administrator' && worksIn(user, moduleId))
   workersOf.set(moduleId, workers)
   const found =
     workers.find(({ code }) => code === owner) ?? random.pick(workers.length ? workers : users)

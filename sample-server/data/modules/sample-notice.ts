@@ -1,4 +1,5 @@
 import { billModule } from './bill.ts'
+import { partOf } from './goods.ts'
 import { attachments } from './parts.ts'
 import { after } from './sample-bills.ts'
 
@@ -13,7 +14,12 @@ export const sampleNotice = billModule(5500, {
   words: { carrydate: ['打样日期', 'Sample date'] },
   card: 'notifyno, custname, opcode carrydate',
   overview: 'notifyno custname carrydate',
-  goods: { master: 'billid', fields: 'cdhsno cdhsname cdhsename cdhsunit cdaddrate cdbackrate' },
+  goods: {
+    master: 'billid',
+    fields: 'cdhsno cdhsname cdhsename cdhsunit cdaddrate cdbackrate',
+    // A customer wants to see one piece, and the company keeps another.
+    values: (row) => partOf(row, 1 + (Number(row.id) % 2)),
+  },
   parts: [attachments()],
   settings: { imports: [{ kind: 550002, from: 501 }] },
   bills: after(1700, { days: -20 }),

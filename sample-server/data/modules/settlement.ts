@@ -21,7 +21,7 @@ export const settlement = billModule(3102, {
   parts: [carriage('billid'), documents('billid'), sums, costs, income, fees, attachments()],
   settings: {
     imports: [
-      { kind: 310203, from: 3001, menu: '生成结汇' },
+      { kind: 310203, from: 3001, leftBy: [3102], with: ['rates', 'sums'], menu: '生成结汇' },
       { kind: 310204, from: 501 },
       { kind: 310209, from: 100, fields: { moneykind: 'moneykindid' } },
       { kind: 310215, from: 100, table: 'contact', fields: same('linkemail') },

@@ -2,7 +2,7 @@ import { billModule } from './bill.ts'
 import { same } from './imports.ts'
 import { attachments, costs, fees, income, sums } from './parts.ts'
 import { after } from './sample-bills.ts'
-import { booking, contractOf, contractWords } from './shipping.ts'
+import { booking, contractOf, contractWords, shippedGoods } from './shipping.ts'
 
 export const shipmentPlan = billModule(3000, {
   caption: { zh: '出运计划', en: 'Shipment plan' },
@@ -21,6 +21,7 @@ export const shipmentPlan = billModule(3000, {
   parts: [booking, sums, costs, income, fees, attachments()],
   settings: {
     imports: [
+      { ...shippedGoods, kind: 300001 },
       { kind: 300004, from: 501 },
       { kind: 300006, from: 100, fields: { moneykind: 'moneykindid' } },
       { kind: 300009, from: 100, table: 'contact', fields: same('linkemail') },

@@ -2,7 +2,7 @@ import { billModule } from './bill.ts'
 import { same } from './imports.ts'
 import { attachments, costs, fees, income, sums } from './parts.ts'
 import { after } from './sample-bills.ts'
-import { booking, contractOfGoods, contractWords, documents } from './shipping.ts'
+import { booking, contractWords, documents, shippedGoods } from './shipping.ts'
 
 export const shipment = billModule(3001, {
   caption: { zh: '出运', en: 'Shipment' },
@@ -20,13 +20,8 @@ export const shipment = billModule(3001, {
   parts: [booking, documents('carrydetailid'), sums, costs, income, fees, attachments()],
   settings: {
     imports: [
-      {
-        kind: 300101,
-        from: 1700,
-        goods: contractOfGoods,
-        leftBy: [3000, 3001],
-        menu: '安排出运',
-      },
+      { ...shippedGoods, kind: 300101, menu: '安排出运' },
+      { kind: 300102, from: 3000, leftBy: [3001], with: ['rates'] },
       { kind: 300103, from: 501 },
       {
         kind: 300109,

@@ -1,7 +1,7 @@
 // What the bills have in common with which goods leave the country.
 import type { Row } from '../forms/form.ts'
 import type { OwnWords } from '../forms/vocabulary.ts'
-import { same } from './imports.ts'
+import { same, type Import } from './imports.ts'
 import { table } from './parts.ts'
 
 /** Where the goods of a bill come from. */
@@ -10,10 +10,18 @@ export const contractWords: OwnWords = {
 }
 
 /** An import from contracts fills these in the goods: they stand in the head of a contract. */
-export const contractOfGoods = {
+const contractOfGoods = {
   ...same('contractno', 'custcontractno'),
   salecontractid: 'contractid',
 }
+
+/** Contracts are planned first, or shipped at once. */
+export const shippedGoods = {
+  from: 1700,
+  goods: contractOfGoods,
+  leftBy: [3000, 3001],
+  with: ['rates'],
+} satisfies Partial<Import>
 
 export const contractOf = (_row: Row, bill: Row, { contractid }: Row) => ({
   contractno: bill.salecontractno,

@@ -1,5 +1,6 @@
 import { billModule } from './bill.ts'
-import type { Import } from './imports.ts'
+import { soldGoods, suppliedBy, type Import } from './imports.ts'
+import { toPacking } from './goods.ts'
 import { attachments } from './parts.ts'
 import { after } from './sample-bills.ts'
 
@@ -7,7 +8,8 @@ import { after } from './sample-bills.ts'
 const plannedGoods = {
   from: 1700,
   table: 'product',
-  leftBy: [1801],
+  goods: soldGoods,
+  leftBy: suppliedBy,
   isFeeding: true,
 } satisfies Partial<Import>
 
@@ -19,7 +21,7 @@ export const task = billModule(1801, {
   words: {
     taskexecopcode: ['执行人', 'Executed by', 'user'],
     tasktype: ['任务类型', 'Kind of task', 'Dict_TaskType'],
-    producttype: ['产品类型', 'Kind of goods', 'int', { is_visible: false }],
+    producttype: ['产品类型', 'Product type', 'int', { is_visible: false }],
     boxid: ['任务箱', 'Task box', 'int', { is_visible: false }],
   },
   card: 'taskno, custname, contractno, opcode deliverydate',
@@ -27,7 +29,7 @@ export const task = billModule(1801, {
   overview: 'taskno custname contractno orderdate',
   goods: {
     master: 'taskid',
-    fields: 'contractno contractproductid tasktype oldtasktype',
+    fields: 'contractno contractid contractproductid tasktype oldtasktype',
     words: {
       contractproductid: ['合同产品', 'Goods of the contract', 'int', { is_visible: false }],
       tasktype: ['任务类型', 'Kind of task', 'Dict_TaskType'],
@@ -48,22 +50,28 @@ export const task = billModule(1801, {
         from: 1700,
         kind: 180104,
         right: 180101,
+        waitsFor: [180101, 180103],
       },
     ],
     imports: [
       { kind: 180102, from: 501, goods: { price: 'fobprice' } },
-      { kind: 180104, from: 1700, leftBy: [1801], isFed: true, menu: '成品任务单' },
+      { kind: 180104, from: 1700, leftBy: suppliedBy, isFed: true, menu: '成品任务单' },
       { ...plannedGoods, kind: 180101 },
-      { ...plannedGoods, kind: 180103, ofPacking: true },
+      { ...plannedGoods, kind: 180103, inPlace: toPacking },
       { kind: 180110, from: 100 },
     ],
   },
-  bills: after(1700, { days: 5 }),
-  // Every fourth one is made, the others are bought.
-  values: ({ id, isStory }) => ({
-    tasktype: id % 4 || isStory ? 3 : 1,
-    producttype: 0,
-    boxid: -1,
-    chtimes: 0,
-  }),
+  bills: after(1700, { days: 5, withPacking: true }),
+  values({ id }, [row]) {
+    const isOfPacking = !row?.productid
+    return {
+      // Every fourth one of the others is made, and the rest is bought.
+      tasktype: id % 8 === 7 ? 1 : 3,
+      producttype: Number(isOfPacking),
+      boxid: -1,
+      chtimes: 0,
+      // The printer delivers within days.
+      ...(isOfPacking && { approvestatus: '2', execstatus: '2', status: '0' }),
+    }
+  },
 })

@@ -1,9 +1,10 @@
 // What the bills of the warehouse have in common.
 import { formGroup, type Row } from '../forms/form.ts'
-import { fields } from '../forms/vocabulary.ts'
+import { fields, type OwnWords } from '../forms/vocabulary.ts'
 import { homeOf } from '../warehouses.ts'
 import type { Part } from './bill.ts'
-import type { StockChange } from './module.ts'
+import { quantityOf, unitRateOf } from './goods.ts'
+import type { BillModule, StockChange } from './module.ts'
 import { isStory } from './sample-bills.ts'
 
 /** What the goods of a bill say of their warehouse, whichever of these fields it has. */
@@ -11,6 +12,17 @@ export function storedRow(row: Row): Row {
   const { warehouseId } = homeOf(row)
   return { instorageid: warehouseId, outstorageid: warehouseId, lotno: '' }
 }
+
+/** Keepers say how many pieces are in a carton: nobody else knows. */
+export const unitRate: OwnWords = {
+  unitrate: ['换算率', 'Pieces per unit', 'decimal', { precision: 6 }],
+}
+
+/** What lists show of goods: one article can come from two warehouses. */
+export const listOfGoods = (quantity: string, warehouse: string) => ({
+  card: `goodscname, goodscode specno, ${quantity} goodsunit, ${warehouse} lotno`,
+  columns: `goodscode specno goodscname ${quantity} goodsunit ${warehouse} lotno price amount`,
+})
 
 /** Where most goods of a bill lie: it stands for those that don't name a warehouse of their own. */
 export function placeOfBill(goods: Row[]) {
@@ -76,19 +88,29 @@ export const locations =
   }
 
 /** What a bill changes in each place: goods without places lie in the warehouse itself. */
-function changes(goods: Row[], placesOfGoods: Row[], sign: 1 | -1): StockChange[] {
+function changes(
+  goods: Row[],
+  placesOfGoods: Row[],
+  quantityIn: (row: Row) => number,
+): StockChange[] {
   return goods.flatMap((row) => {
     const own = placesOfGoods.filter(({ recguid }) => recguid === row.recguid)
-    const parts = own.length ? own : [{ locationid: 0, stocknum: row.num ?? row.goodsnum }]
-    return parts.map(({ locationid, stocknum }) => ({
+    const parts = own.length ? own : [{ locationid: 0, stocknum: quantityOf(row) }]
+    return parts.map((part) => ({
       row,
       warehouseId: Number(row.instorageid ?? row.outstorageid),
-      placeId: Number(locationid),
+      placeId: Number(part.locationid),
       lotNo: `${row.lotno ?? ''}`,
-      quantity: sign * Number(stocknum),
+      quantity: quantityIn(part) * unitRateOf(row),
     }))
   })
 }
 
-export const goodsCome = (goods: Row[], placesOfGoods: Row[]) => changes(goods, placesOfGoods, 1)
-export const goodsLeave = (goods: Row[], placesOfGoods: Row[]) => changes(goods, placesOfGoods, -1)
+/** A reversal takes back what has come in, whether its quantities are written below 0 or not. */
+export const goodsCome: BillModule['stock'] = (goods, placesOfGoods, { billtype }) =>
+  changes(goods, placesOfGoods, ({ stocknum }) =>
+    Number(billtype) === 1 ? -Math.abs(Number(stocknum)) : Number(stocknum),
+  )
+
+export const goodsLeave: BillModule['stock'] = (goods, placesOfGoods) =>
+  changes(goods, placesOfGoods, ({ stocknum }) => -Number(stocknum))
