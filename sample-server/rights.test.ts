@@ -80,6 +80,14 @@ test('nobody decides on his own bills but who has nobody above him', async () =>
   expect((await review('boss', 1700, highest, approve)).err_code).toBe(0)
 })
 
+test('customers are approved like bills where the company wants that', async () => {
+  const id = put(100, { opcode: 'xuhan', approvestatus: '0', execstatus: '0' })
+  const [submit, others] = [1, await post('demo', 'approval/get-modules', { approved: false })]
+  const codes = [await review('xuhan', 100, id, submit), await review('demo', 100, id, approve)]
+  expect(codes.map(({ err_msg }) => err_msg)).toEqual(['', ''])
+  expect(others.result.map(({ module_id }: Row) => module_id)).not.toContain(100)
+})
+
 test('who only looks something up changes nothing', async () => {
   const inbound = put(6312, { opcode: 'warehouse', ...running })
   const contract = put(1700, { opcode: 'xuhan', ...running })

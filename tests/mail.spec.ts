@@ -33,6 +33,10 @@ test('receives with progress, then writes an answer that a colleague gets', asyn
   // A line that is too long for the phone gets no higher than it was.
   const line = body.locator('img[height="4"]')
   await expect.poll(async () => (await line.boundingBox())?.height).toBeLessThan(4)
+  // Nor is a photo stretched, however its mail tells the width.
+  for (const photo of await body.locator('img[height="500"]').all()) {
+    expect((await photo.boundingBox())?.height).toBeLessThan(350)
+  }
   await body.tap({ position: { x: 20, y: 12 } })
   await page.getByRole('button', { name: 'Bold' }).tap()
   await page.keyboard.type('Yes, gladly')

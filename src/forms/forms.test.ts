@@ -184,6 +184,9 @@ describe('the layouts', () => {
     screenSize.deviceKind = 'mobile'
   })
 
+  const ownLayout =
+    'custname contractno signdate deliverydate contractmoney moneykindid pricetermid'.split(' ')
+
   it('of the user himself come first, and are asked for once', async () => {
     await signIn('linyue')
     askedForms()
@@ -196,7 +199,7 @@ describe('the layouts', () => {
       ['ui/form-set-change', [170012, 170022]],
       ['ui/form-set', [170012]],
     ])
-    expect(layoutOf(170012)).toEqual(['custname', 'contractno', 'signdate', 'contractmoney'])
+    expect(layoutOf(170012)).toEqual(ownLayout)
     expect(layoutOf(170022)).toContain('goodsnum')
   })
 
@@ -218,7 +221,7 @@ describe('the layouts', () => {
     server.disturb('ui/form-set-change', { body: JSON.stringify({ err_code: 0, result }) })
     await formLayoutService().syncFormLayoutChanges([{ form_id: 170012, form_type_ex: 0 }])
     server.disturb('ui/form-set-change')
-    expect(layoutOf(170012)).toEqual(['custname', 'contractno', 'signdate', 'contractmoney'])
+    expect(layoutOf(170012)).toEqual(ownLayout)
   })
 
   it('of the user himself move on with those of everybody where they are the same', async () => {

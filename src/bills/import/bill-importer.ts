@@ -270,9 +270,9 @@ export class BillImporter implements RuleImports {
     const hasGoods = bill.blocks.some(({ kind, table }) => kind.goods && table.rows.size)
     const records = `${detail.import_kind} ${source.ids.join()}`
     // Goods alone would count in the currency that the bill has already.
-    const mayMix = (hasGoods || node.table !== bill) && !this.admitted.has(records)
-    const heads = mayMix && (await this.findHeads(node, request))
-    const others = heads ? tellOtherOwners(bill, heads) : []
+    const replacesHead = !hasGoods && node.table === bill
+    const heads = !this.admitted.has(records) && (await this.findHeads(node, request))
+    const others = heads ? tellOtherOwners(bill, heads, { replacesHead }) : []
     const details = [
       ...others,
       ...tellReplacedAmounts(node, hasGoods),
@@ -288,7 +288,9 @@ export class BillImporter implements RuleImports {
   /** The records whose goods come. Goods alone don't say whose they are: the import that takes the whole record does. */
   private async findHeads(node: ImportNode, { detail, source, isFromBills }: ImportRequest) {
     const { bill } = this.edited
-    if (node.table === bill) return node
+    // Unless rows are chosen, only the first one brings some.
+    const rows = source.rowIds?.length ? node.rows : node.rows.slice(0, 1)
+    if (node.table === bill) return { ...node, rows }
     if (!isFromBills) return undefined
     const kinds = this.schemesOf(bill).map(({ import_kind }) => import_kind)
     const details = await Promise.all(kinds.map(loadImportInterface))

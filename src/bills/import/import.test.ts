@@ -607,6 +607,14 @@ describe('a second quotation', () => {
     expect([told, goodsOf(page)]).toEqual([['common.import_differs'], []])
   })
 
+  test('has it also where both are chosen at once', async () => {
+    const page = await open()
+    const goods = (await Promise.all([595, 596].map(quotedGoods))).flat()
+    const source = { ids: ['595', '596'], rowIds: goods.map(({ id }) => textOf(id)) }
+    const told = await answerImport('no', page, 'head', '从报价单导入', source)
+    expect([told?.length, goodsOf(page), page.head.data.custname]).toEqual([2, [], undefined])
+  })
+
   test('replaces no discount without a question', async () => {
     const quotations = server.store.recordsOf(quotation)
     const first = quotations.find(587) ?? {}

@@ -10,31 +10,42 @@ import { BillBlock } from '../model/bill-block'
 import { wasFilledByImport } from './brought-along'
 import { findCard, findGoods, findOrigin, guidsIn, type ImportNode } from './source-rows'
 
-/** Where the records are for somebody else than the bill, or in another currency: both sides in words. */
-export function tellOtherOwners({ head, model }: Bill, records: ImportNode): string[] {
+/**
+ * Where the records are for somebody else than the bill, or in another currency: both sides in words. `replacesHead`: the
+ * first of them fills the bill, which the others have to fit.
+ */
+export function tellOtherOwners(
+  { head, model }: Bill,
+  records: ImportNode,
+  { replacesHead = false } = {},
+): string[] {
   const party = head?.findFormField(model.module.fields.party ?? 'custname')
   const currency = head?.fields.find(({ definition }) => isCurrency(definition))
   return [party, currency].flatMap((field) => {
     if (!field || field.row.isSecret(field.definition.dataKey)) return []
-    const others = findOthers(field, records)
-    return others.length ? [tellBoth(field, field.text, others.join(', '))] : []
+    const { own, others } = compareOwners(field, records, replacesHead)
+    return others.length ? [tellBoth(field, own, others.join(', '))] : []
   })
 }
 
 /** What the records have in a field, as far as that is known and something else than here. */
-function findOthers(field: FormField, { mappings, rows }: ImportNode) {
+function compareOwners(field: FormField, { mappings, rows }: ImportNode, replacesHead: boolean) {
+  const [first = {}] = rows
   const valueIn = (row: JsonMap, one: FormField) => {
     const mapping = mappings.find(({ target }) => target === one.definition.dataKey)
     return mapping ? readCaption(one, mapping.fixed ?? row[mapping.source]) : ''
   }
+  const ownOf = (one: FormField) =>
+    replacesHead ? valueIn(first, one) : readCaption(one, one.value)
   const isOther = (row: JsonMap) => {
     // A name can have been changed since: then the key is still the same.
     const pairs = [field, ...field.keyFields]
-      .map((one) => [readCaption(one, one.value), valueIn(row, one)])
+      .map((one) => [ownOf(one), valueIn(row, one)])
       .filter((pair) => pair.every(Boolean))
     return pairs.length > 0 && pairs.every(([own, other]) => own !== other)
   }
-  return [...new Set(rows.filter(isOther).map((row) => valueIn(row, field)))]
+  const others = new Set(rows.filter(isOther).map((row) => valueIn(row, field)))
+  return { own: ownOf(field), others: [...others] }
 }
 
 function readCaption({ dictionary }: FormField, value: unknown) {

@@ -53,18 +53,20 @@ export async function proposePricesAnew(bill: Bill, engine: FormulaEngine | unde
   if (proposed.length) await engine?.fillAnew(proposed)
 }
 
-/** Who chooses another customer need not see that his currency comes along, while agreed prices keep their numbers. */
-export function followBroughtCurrency(bill: Bill, engine: FormulaEngine | undefined) {
+/** Agreed prices keep their numbers in another currency, which can come along with another customer. */
+export function tellKeptPrices(bill: Bill, engine: FormulaEngine | undefined) {
   for (const { name } of currenciesOf(bill)) {
     const currency = bill.head?.findFormField(name)
     watch(
-      () => currency?.text,
-      (text, former) => {
+      () => currency?.value,
+      (_, former) => {
         const isAgreed = ({ price }: { price: FormField }) =>
           !!Number(price.value) && !engine?.isCalculated(price)
-        if (!text || !former || !currency?.cause || !pricesIn(bill).some(isAgreed)) return
-        showWarningToast(translateKey('common.prices_stay', former, text))
+        if (!currency?.text || !former || !pricesIn(bill).some(isAgreed)) return
+        showWarningToast(translateKey('common.prices_stay', currency.text))
       },
+      // The goods that an import brings with a currency are still to come then.
+      { flush: 'sync' },
     )
   }
 }

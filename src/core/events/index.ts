@@ -4,7 +4,6 @@ export type EventBusType =
   | 'quickLaunchSetting'
   | 'agencySetting'
   | 'agendaChanged'
-  | 'mailWritten'
 
 type EventClass<Event extends object> = abstract new (...args: never[]) => Event
 

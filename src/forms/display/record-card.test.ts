@@ -90,7 +90,7 @@ it('asks for the picture of a product anew once it may be another one', async ()
 })
 
 it('knows figures, also in lists, and takes no time to see that a long one has words behind it', () => {
-  const texts = ['-12.5', '53\n52\n', `${'8'.repeat(34)} KGS`]
+  const texts = ['-12.5', '53\r\n52\r\n', `${'8'.repeat(34)} KGS`]
   expect(texts.map(hasOnlyFigures)).toEqual([true, true, false])
 })
 

@@ -78,7 +78,7 @@ function show(
 }
 
 /** Some texts are lists of them, one to a line. */
-export const hasOnlyFigures = (text: string) => /^-?[\d.]+(?:\n-?[\d.]+)*\n?$/.test(text)
+export const hasOnlyFigures = (text: string) => /^-?[\d.]+(?:\r?\n-?[\d.]+)*\s*$/.test(text)
 
 const layoutTypes: Record<string, FieldType> = {
   bit: 'ftBool',

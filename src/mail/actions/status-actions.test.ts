@@ -31,18 +31,24 @@ it.each([
   },
 )
 
-it('a draft that has been sent elsewhere stays among the sent ones until its writer has seen that', async () => {
-  vi.spyOn(panels, 'show').mockResolvedValue('yes')
-  const user = users.find(({ code }) => code === 'demo')
-  const [stored] = user ? await server.store.mail.mailsOf(user) : []
-  if (!stored) throw new Error('no mail')
-  Object.assign(stored, { in_out: '1', group_id: boxIds.drafts, sent: '0' })
-  const mail = await fetchMailById(session, stored.id)
-  if (!mail) throw new Error('no mail')
-  Object.assign(stored, { group_id: boxIds.sent, sent: '1' })
-  expect(await confirmAndDeleteMail(mail)).toBe(false)
-  expect(overlay.content?.text).toBe('mail.changed_meanwhile')
-  expect(stored.group_id).toBe(boxIds.sent)
-  expect(await confirmAndDeleteMail(mail)).toBe(true)
-  expect(stored.group_id).toBe(boxIds.deleted)
-})
+it.each([
+  ['sent', { group_id: boxIds.sent, sent: '1' }],
+  ['rewritten', { file_guid: 'other' }],
+])(
+  'a draft that has been %s elsewhere is not deleted before its writer has seen that',
+  async (_, change) => {
+    vi.spyOn(panels, 'show').mockResolvedValue('yes')
+    const user = users.find(({ code }) => code === 'demo')
+    const [stored] = user ? await server.store.mail.mailsOf(user) : []
+    if (!stored) throw new Error('no mail')
+    Object.assign(stored, { in_out: '1', group_id: boxIds.drafts, sent: '0' })
+    const mail = await fetchMailById(session, stored.id)
+    if (!mail) throw new Error('no mail')
+    Object.assign(stored, change)
+    expect(await confirmAndDeleteMail(mail)).toBe(false)
+    expect(overlay.content?.text).toBe('mail.changed_meanwhile')
+    expect(stored).toMatchObject(change)
+    expect(await confirmAndDeleteMail(mail)).toBe(true)
+    expect(stored.group_id).toBe(boxIds.deleted)
+  },
+)

@@ -7,7 +7,7 @@ import { pickDateTimeValue, showConfirmDialog } from '@/ui/dialogs'
 import { showWarningToast } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'
 import { extractAngleBracketAddress } from '../mime/addresses'
-import { findMailById, isDeleted } from '../record/fetch-mail'
+import { findMailById, isDeleted, isSameText } from '../record/fetch-mail'
 import { boxIds, type MailRecord } from '../record/mail-record'
 import { pickMailLabel } from '../labels/labels'
 
@@ -102,7 +102,7 @@ export async function confirmAndDeleteMail(mail: MailRecord) {
 
 /**
  * Has `remove` delete mails, and answers those that are gone. One that has gone to the deleted ones meanwhile would be destroyed
- * for good by a second time, and a draft that has left since would be missing among the sent ones.
+ * for good by a second time. A draft that has been sent or rewritten elsewhere stays: it isn't what the user has seen.
  */
 export async function deleteAsSeen(
   mails: readonly MailRecord[],
@@ -111,16 +111,20 @@ export async function deleteAsSeen(
   const session = currentSession()
   const seen = await fewAtATime(mails, async (mail) => {
     const now = await findMailById(session, mail.id ?? 0)
-    const hasLeft = now?.sent === '1' && mail.sent !== '1' && !isDeleted(now)
-    return { mail, now, hasLeft }
+    const wasDraft = mail.in_out === '1' && mail.sent !== '1'
+    const isAsSeen = !now || !wasDraft || (now.sent !== '1' && isSameText(now, mail))
+    return { mail, now, stays: !isAsSeen && !isDeleted(now) }
   })
-  const sent = seen.filter(({ hasLeft }) => hasLeft)
-  const others = seen.filter(({ hasLeft }) => !hasLeft)
+  const changed = seen.filter(({ stays }) => stays)
+  const others = seen.filter(({ stays }) => !stays)
   const ids = others
     .filter(({ mail, now }) => now && isDeleted(now) === isDeleted(mail))
     .map(({ mail }) => mail.id)
   if (ids.length && !(await remove(ids))) return []
-  for (const { mail, now } of sent) Object.assign(mail, now)
-  if (sent.length) showWarningToast(translateKey('mail.changed_meanwhile'))
+  for (const { mail, now } of changed) {
+    delete mail.attachments
+    Object.assign(mail, now)
+  }
+  if (changed.length) showWarningToast(translateKey('mail.changed_meanwhile'))
   return others.map(({ mail }) => mail)
 }

@@ -42,6 +42,11 @@ export interface MailComposeArgs {
   draft?: string
 }
 
+/** Told to the lists below: the user may look there for what he has just written. */
+export class MailWritten {
+  constructor(readonly id: number) {}
+}
+
 /** Lets the user change a stored mail as it is now; answers whether it has left its box. */
 export async function editMail(existing: MailRecord) {
   const { group_id } = existing

@@ -33,7 +33,7 @@ import { findMailByBody } from '../send/find-mail'
 import { mailSending, wantsToSendAgain } from '../send/mail-sending'
 import type { ComposedMail } from '../send/save-mail'
 import { sendingTexts } from '../send/stored-mail'
-import type { MailComposeArgs } from './compose-args'
+import { MailWritten, type MailComposeArgs } from './compose-args'
 import { composeDrafts } from './drafts'
 import {
   addNewRecipients,
@@ -387,8 +387,8 @@ export class MailComposePage extends Page {
   /** Whatever became of the mail, the device need not keep it any more. Who stayed here would send it twice. */
   private async giveUp() {
     await this.drafts.end(this.draftId).catch(debugLog)
-    // A list below may be that of the drafts or the sent ones.
-    if (this.stored && this.stored !== this.args.existing) fireAppEvent('mailWritten')
+    const { stored, args } = this
+    if (stored?.id && stored !== args.existing) fireAppEvent(new MailWritten(stored.id))
     if (this.hasLostTransits) showWarningToast(`${translateKey('mail.forwarding_failed')}!`)
     return true
   }

@@ -171,7 +171,8 @@ export class HtmlEditor extends Model {
         const picture = await compressImageForUpload(await toCommonPicture(file))
         const address = await dataUrlOf(picture)
         const width = Math.min(await widthOf(address), PAGE_WIDTH)
-        this.runEditorCommand('insertHTML', `<img src="${address}"${width && ` width="${width}"`}>`)
+        const size = width ? ` width="${width}"` : ''
+        this.runEditorCommand('insertHTML', `<img src="${address}"${size}>`)
       }
       // One that can't be read keeps back no other.
       await tryOperation(insert, { failed: file.name })

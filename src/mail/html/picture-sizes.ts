@@ -15,15 +15,15 @@ function describe(picture: HTMLImageElement) {
   const [width, height] = (['width', 'height'] as const).map((name) =>
     length.exec(picture.style[name] || picture.getAttribute(name) || ''),
   )
-  const isFree = !picture.style.width && !picture.hasAttribute('width')
-  if (!height || !(width || isFree)) return ''
+  if (!height) return ''
   const [, high, unit = 'px'] = height
   const [, wide, otherUnit = 'px'] = width ?? []
   if (wide && unit !== otherUnit) return ''
+  // Without a width of its own, or with one that follows the page, it only gets no higher than that.
   const limit = wide ? `aspect-ratio: ${wide} / ${high}` : `max-height: ${high}${unit}`
   const own = ['width', 'height', 'style'].flatMap((name) => {
     const value = picture.getAttribute(name)
-    return value === null ? [] : `[${name}=${CSS.escape(value)}]`
+    return value === null ? [] : `[${name}="${CSS.escape(value)}"]`
   })
   return `img${own.join('')} { height: auto !important; ${limit}; }`
 }

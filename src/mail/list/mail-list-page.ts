@@ -17,11 +17,13 @@ import { pages } from '@/ui/page-stack/pages'
 import { readAnew, type MailReceiveAccount } from '../accounts/accounts'
 import { MailBoxes } from '../boxes/mail-boxes'
 import type { MailBoxNode } from '../boxes/mail-box-node'
+import { MailWritten } from '../compose/compose-args'
 import { composeDrafts } from '../compose/drafts'
 import { mailService } from '../mail-service'
 import { mailReceiving } from '../receive/mail-receiving'
 import { mailSending } from '../send/mail-sending'
 import { buildBoxQuery } from '../boxes/box-query'
+import { findMailById } from '../record/fetch-mail'
 import { MailRows } from './mail-rows'
 
 /** What "/mail" can be opened with. */
@@ -85,7 +87,9 @@ export class MailListPage extends Page {
     super()
     this.unreadOnly = args.show_unread ?? false
     this.boxes = new MailBoxes(this.session, () => this.owner)
-    const stop = onAppEvent('mailWritten', () => void this.showWritten())
+    const stop = onAppEvent(MailWritten, (event) => {
+      this.showWritten(event).catch(debugLog)
+    })
     this.signal.addEventListener('abort', stop)
   }
 
@@ -208,9 +212,12 @@ export class MailListPage extends Page {
     await this.rows.list.restart()
   }
 
-  /** It lies in one of the user's own boxes. */
-  private async showWritten() {
-    if ((this.boxes.selected?.groupCode ?? 0) < 0) await this.rows.list.refresh()
+  /** On top, and without losing the place for it. */
+  private async showWritten({ id }: MailWritten) {
+    const { session, boxes, operator, rows } = this
+    const mail = await findMailById(session, id)
+    const isShown = mail?.group_id === boxes.selected?.groupCode
+    if (mail && isShown && equalsIgnoringCase(mail.op_code, operator)) rows.list.putRow(mail)
   }
 
   /** Answers whether the boxes are there; what the page could not get at its start, accounts too, it gets now. */

@@ -87,9 +87,10 @@ public class SharedContentPlugin extends Plugin {
     }
 
     private void copy(Uri source, File target) throws IOException {
-        // Another app could ask for the app's own files, by their paths or by the addresses under which this one shares.
+        // Another app could ask for the app's own files, by their paths or by the addresses under which this one and
+        // its plugins share.
         boolean isContent = ContentResolver.SCHEME_CONTENT.equals(source.getScheme());
-        boolean isOwn = String.valueOf(source.getAuthority()).endsWith(getContext().getPackageName() + ".fileprovider");
+        boolean isOwn = String.valueOf(source.getAuthority()).contains(getContext().getPackageName() + ".");
         if (!isContent || isOwn) throw new IOException("not offered: " + source);
         ContentResolver resolver = getContext().getContentResolver();
         try (InputStream input = resolver.openInputStream(source); OutputStream output = new FileOutputStream(target)) {
