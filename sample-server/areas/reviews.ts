@@ -70,7 +70,11 @@ export default (store: Store): Area => ({
         })
         const outcome = outcomeOf(body.result, row)
         if (outcome && row.opcode !== user.code) {
-          store.messages.tellOwner(module, row, { outcome, from: user.name, opinion: body.opinion })
+          store.messages.tellOwner(module, row, {
+            outcome,
+            from: user.name,
+            opinion: body.opinion ?? '',
+          })
         }
       }
       return { data: reviews.map(({ row }) => showRecord(row, module, user)) }

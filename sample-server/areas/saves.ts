@@ -168,7 +168,7 @@ class ModuleSaves {
   private savePictures(entries: Record<string, unknown>[]) {
     const { store } = this
     for (const { edit_mode, fields, _imageid } of entries) {
-      const picture = { ...(isMap(fields) && fields), _imageid }
+      const picture: Row = { ...(isMap(fields) && fields), _imageid }
       const others = store.goodsPictures.filter(({ imageguid }) => imageguid !== picture.imageguid)
       const productimageid = 1_000_000 + store.goodsPictures.length
       const added = edit_mode === removalOfPicture ? [] : [{ ...picture, productimageid }]

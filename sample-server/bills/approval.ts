@@ -69,7 +69,7 @@ export function review(module: BillModule, row: Row, operation: number, user: Us
 
 function mayReview(
   user: User,
-  [name, right]: [ApprovalOperation, number],
+  [name, right]: readonly [ApprovalOperation, number],
   module: BillModule,
   row: Row,
 ) {

@@ -96,9 +96,9 @@ describe('the message centre', () => {
     const [unread, remove] = ['message.mark_unread', 'public.delete'].map((title) =>
       above.options.rowActions?.(above.rows[0] ?? first).find((action) => action.title === title),
     )
-    await unread?.action()
+    await unread?.action?.()
     await vi.waitFor(() => expect(list.rows[0]?.is_read).toBe(false))
-    await remove?.action()
+    await remove?.action?.()
     await vi.waitFor(() => expect(list.findRow(list.rowKey(first))).toBeUndefined())
   })
 

@@ -620,7 +620,11 @@ test('all of the stock that has a code leaves from where it lies', async () => {
   const path = 'otherOutstore/query-store'
   const stock = await currentSession().loadDataList(path, { data })
   // In two places of one warehouse.
-  const found = stock.map((row, index) => ({ ...row, instorageid: 1, locationid: 101 + index }))
+  const found: JsonMap[] = stock.map((row, index) => ({
+    ...row,
+    instorageid: 1,
+    locationid: 101 + index,
+  }))
   server.disturb(path, answer(found))
   server.disturb('otherOutstore/storage', answer(found.map((row) => ({ ...row, amount: 50 }))))
   vi.mocked(scanCodeText).mockResolvedValueOnce(value)
