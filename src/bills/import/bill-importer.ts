@@ -30,7 +30,12 @@ import { loadImportInterface, loadImportSchemes, makeProductScheme } from './def
 import type { ImportScheme, ImportSource } from '../model/import-scheme'
 import { ImportLoader } from './import-loader'
 import { ImportWriter, type ImportedRecord } from './import-writer'
-import { tellOtherOwners, tellRepeatedGoods, tellReplacedAmounts } from './mixed-goods'
+import {
+  takeUpCurrency,
+  tellOtherOwners,
+  tellRepeatedGoods,
+  tellReplacedAmounts,
+} from './mixed-goods'
 import {
   countMissingRows,
   findGoods,
@@ -232,11 +237,13 @@ export class BillImporter implements RuleImports {
       if (!request) return undefined
       const loaded = await new ImportLoader(request, this.isFilled, this.lastGoods).load()
       const node = this.isFilled ? withoutOwnCards(loaded) : loaded
+      const heads = findGoods(node) && (await this.findHeads(node, request))
       const isOver = () => edited.isClosed || isGivenUp(request)
-      if (isOver() || !(await this.isWanted(node, request)) || isOver()) return 0
+      if (isOver() || !(await this.isWanted(node, request, heads)) || isOver()) return 0
       const write = () =>
         changeRowsTogether(() => {
           writer.write(node)
+          if (heads) takeUpCurrency(edited.bill, heads)
           this.tellOrigin(writer.records)
         })
       asConsequence(cause, () => edited.rules?.takeUpImport(write, writer.keptFields))
@@ -263,7 +270,7 @@ export class BillImporter implements RuleImports {
   }
 
   /** Asks whether goods may come in beside others with which they don't fit together. */
-  private async isWanted(node: ImportNode, request: ImportRequest) {
+  private async isWanted(node: ImportNode, request: ImportRequest, heads?: ImportNode) {
     const { detail, source, isFromBills } = request
     const { bill } = this.edited
     if (!findGoods(node)) return true
@@ -271,8 +278,8 @@ export class BillImporter implements RuleImports {
     const records = `${detail.import_kind} ${source.ids.join()}`
     // Goods alone would count in the currency that the bill has already.
     const replacesHead = !hasGoods && node.table === bill
-    const heads = !this.admitted.has(records) && (await this.findHeads(node, request))
-    const others = heads ? tellOtherOwners(bill, heads, { replacesHead }) : []
+    const isKnown = this.admitted.has(records)
+    const others = heads && !isKnown ? tellOtherOwners(bill, heads, { replacesHead }) : []
     const details = [
       ...others,
       ...tellReplacedAmounts(node, hasGoods),

@@ -607,6 +607,19 @@ describe('a second quotation', () => {
     expect([told, goodsOf(page)]).toEqual([['common.import_differs'], []])
   })
 
+  test('fits the goods of the first one where the contract itself has no currency yet', async () => {
+    const page = await open()
+    await page.edited.imports.loadSchemes(page.bill)
+    const both = await answerImport('no', page, 'product', '从报价单导入', { ids: ['595', '596'] })
+    expect([both?.length, goodsOf(page), page.head.data.moneykindid]).toEqual([2, [], undefined])
+    await runImport(page, 'product', '从报价单导入', { ids: ['595'] })
+    await vi.waitFor(() => expect(goodsOf(page)).toHaveLength(7))
+    await page.head.settle()
+    expect(page.head.data).toMatchObject({ moneykindid: '3', exchangerate: 8.2314 })
+    const told = await answerImport('no', page, 'product', '从报价单导入', { ids: ['596'] })
+    expect([told, goodsOf(page).length]).toEqual([['common.import_differs'], 7])
+  })
+
   test('has it also where both are chosen at once', async () => {
     const page = await open()
     const goods = (await Promise.all([595, 596].map(quotedGoods))).flat()

@@ -20,23 +20,37 @@ export function tellOtherOwners(
   { replacesHead = false } = {},
 ): string[] {
   const party = head?.findFormField(model.module.fields.party ?? 'custname')
-  const currency = head?.fields.find(({ definition }) => isCurrency(definition))
-  return [party, currency].flatMap((field) => {
+  return [party, findCurrency(head)].flatMap((field) => {
     if (!field || field.row.isSecret(field.definition.dataKey)) return []
     const { own, others } = compareOwners(field, records, replacesHead)
     return others.length ? [tellBoth(field, own, others.join(', '))] : []
   })
 }
 
+/** A bill that has no currency yet counts in that of the first goods, which the next ones have to fit. */
+export function takeUpCurrency({ head }: Bill, records: ImportNode) {
+  const currency = findCurrency(head)
+  if (!currency || readCaption(currency, currency.value)) return
+  const values = records.rows.map((row) => sourceValue(records, row, currency))
+  currency.setFormFieldValue(values.find((value) => readCaption(currency, value)))
+  head?.findKeysOfImported([currency])
+}
+
+const findCurrency = (head: RecordRowModel | undefined) =>
+  head?.fields.find(({ definition }) => isCurrency(definition))
+
+function sourceValue({ mappings }: ImportNode, row: JsonMap, { definition }: FormField) {
+  const mapping = mappings.find(({ target }) => target === definition.dataKey)
+  return mapping?.fixed ?? row[mapping?.source ?? '']
+}
+
 /** What the records have in a field, as far as that is known and something else than here. */
-function compareOwners(field: FormField, { mappings, rows }: ImportNode, replacesHead: boolean) {
+function compareOwners(field: FormField, records: ImportNode, replacesHead: boolean) {
+  const { rows } = records
   const [first = {}] = rows
-  const valueIn = (row: JsonMap, one: FormField) => {
-    const mapping = mappings.find(({ target }) => target === one.definition.dataKey)
-    return mapping ? readCaption(one, mapping.fixed ?? row[mapping.source]) : ''
-  }
-  const ownOf = (one: FormField) =>
-    replacesHead ? valueIn(first, one) : readCaption(one, one.value)
+  const valueIn = (row: JsonMap, one: FormField) => readCaption(one, sourceValue(records, row, one))
+  const isOpen = replacesHead || !readCaption(field, field.value)
+  const ownOf = (one: FormField) => (isOpen ? valueIn(first, one) : readCaption(one, one.value))
   const isOther = (row: JsonMap) => {
     // A name can have been changed since: then the key is still the same.
     const pairs = [field, ...field.keyFields]

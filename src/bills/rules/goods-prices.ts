@@ -61,7 +61,7 @@ export function tellKeptPrices(bill: Bill, engine: FormulaEngine | undefined) {
       () => currency?.value,
       (_, former) => {
         const isAgreed = ({ price }: { price: FormField }) =>
-          !!Number(price.value) && !engine?.isCalculated(price)
+          price.is_visible && !!Number(price.value) && !engine?.isCalculated(price)
         if (!currency?.text || !former || !pricesIn(bill).some(isAgreed)) return
         showWarningToast(translateKey('common.prices_stay', currency.text))
       },

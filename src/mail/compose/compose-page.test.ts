@@ -176,6 +176,14 @@ it('goes by the rules and accounts that the server told only after the page had 
   server.disturb('mail/get-control-set')
 })
 
+it('a mail in which nothing is written can be left, whatever its account', async () => {
+  const page = new MailComposePage({}, () => {})
+  await page.start()
+  expect(page.sendingAccount).toBeDefined()
+  page.sendingAccount = undefined
+  expect(page.isChanged).toBe(false)
+})
+
 it('files can go without a word', async () => {
   const files = [new File(['a'], 'offer.pdf')]
   const page = new MailComposePage({ to: 'buyer@example.com', subject: 'offer', files }, () => {})

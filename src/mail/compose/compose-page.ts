@@ -178,7 +178,9 @@ export class MailComposePage extends Page {
     // A corrected one may be as large as before.
     const attached = files.map(({ name, size, lastModified }) => [name, size, lastModified])
     const { changes } = editor.html
-    return JSON.stringify([this.head, attached, codes, sendingAccount?.id, changes])
+    // Nobody keeps a new mail for the sake of its account alone.
+    const account = this.isNew ? undefined : sendingAccount?.id
+    return JSON.stringify([this.head, attached, codes, account, changes])
   }
 
   /** What stands above the text, as a mail's record keeps it. */
