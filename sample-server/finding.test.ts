@@ -117,3 +117,21 @@ test('words are found in chats in any letter case, and smileys by no number', ()
   expect(search('the buyer')[0]?.message.content).toContain('The Buyer')
   expect(search('emoji')).toEqual([])
 })
+
+test('a specification is shown by its own picture, others by that of their product', async () => {
+  const products = recordsOf(501)
+  const [head = {}] = products.heads
+  const [first, second] = products.rowsOf('spec', head)
+  const content = Buffer.from('red')
+  const picture = { guid: 'red', kind: '2', name: 'red.png', type: 'image/png', content }
+  server.store.files.set(picture.guid, picture)
+  const imageguid = picture.guid
+  products.putRows('image_spec', head, [{ recguid: second?.recguid, imageguid, isdefault: '1' }])
+  const shownFor = async (spec: Row = {}) => {
+    const address = `file/thumbnail?product_id=${head.productid}&spec_id=${spec.productspecid}`
+    const response = await fetch(`http://127.0.0.1:${server.port}/${address}`)
+    return response.text()
+  }
+  expect(await shownFor(second)).toBe('red')
+  expect(await shownFor(first)).toContain('<svg')
+})

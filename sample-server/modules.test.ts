@@ -178,6 +178,34 @@ test('a bill that is broken off keeps no more than what others have made of it',
   expect(left()).toEqual([6])
 })
 
+test('a notice is offered as long as something of it is to come, also what a reversal has taken back', async () => {
+  const [notices, inbound] = [recordsOf(6301), recordsOf(6312)]
+  const notice = { id: notices.nextId, status: '0', approvestatus: '0', execstatus: '0' }
+  notices.put(notice)
+  notices.putRows('product', notice, [{ recguid: 'announced', goodsnum: 100 }])
+  const receive = (row: Row, head: Row = {}) => {
+    const bill = { id: inbound.nextId, status: '0', approvestatus: '2', execstatus: '1', ...head }
+    inbound.put(bill)
+    inbound.putRows('product', bill, [row])
+  }
+  const isOffered = async () => {
+    const asked = { select_kind: 631222, query_kind: 630101, import_detail_id: 63122201 }
+    const conditions = { fields: [], sub_detail: [], page_size: 5, page_index: 1 }
+    const { result } = await post('boss', 'import/query-data', { ...asked, ...conditions })
+    return result.some(({ id }: Row) => id === notice.id)
+  }
+  expect(await isOffered()).toBe(true)
+  receive({ recguid: 'received', sourceguid: 'announced', num: 100 })
+  expect(await isOffered()).toBe(false)
+  receive({ sourceguid: 'received', num: -30 }, { billtype: 1 })
+  expect(notices.find(notice.id)?.leftnum).toBe(30)
+  expect(await isOffered()).toBe(true)
+  const leftOf = server.store.leftBy([6312])
+  expect(leftOf([{ recguid: 'received', num: 100 }])).toMatchObject([{ num: 70 }])
+  notices.put({ ...notice, isCompleted: true })
+  expect(await isOffered()).toBe(false)
+})
+
 test('what was received of a notice is not proposed again when its code is scanned', async () => {
   const [notices, inbound] = [recordsOf(6301), recordsOf(6312)]
   const notice = { id: notices.nextId, status: '0', execstatus: '1' }

@@ -81,7 +81,11 @@ export default (store: Store): Area => {
         const id = Number(query.get('product_id'))
         const records = store.recordsOf(product)
         const row = records.find(id)
-        const pictures = row ? records.rowsOf('image_info', row) : []
+        const rowsOf = (table: string) => (row ? records.rowsOf(table, row) : [])
+        const specId = Number(query.get('spec_id'))
+        const spec = rowsOf('spec').find(({ productspecid }) => productspecid === specId)
+        const own = rowsOf('image_spec').filter(({ recguid }) => recguid === spec?.recguid)
+        const pictures = own.length ? own : rowsOf('image_info')
         const main = pictures.find(({ isdefault }) => isdefault === '1') ?? pictures[0]
         const upload = store.files.get(`${main?.imageguid}`)
         return upload

@@ -1,3 +1,4 @@
+import { isUnderWay } from '../bills/follow-ups.ts'
 import { hiddenColumns, mayOpen, without } from '../bills/rights.ts'
 import { conditionsFields, fieldTypes, searchRecords } from '../bills/search.ts'
 import { call, existing, malformedField, type Area } from '../calls.ts'
@@ -128,8 +129,7 @@ export default (store: Store): Area => {
         const goodsOf = goodsFor(goodsDetailOf(detail))
         const running = visibleRows(records, user).filter(
           (row) =>
-            row.execstatus === '1' &&
-            row.status !== '1' &&
+            isUnderWay(module, row) &&
             (!module.tables.product || goodsOf(records.rowsOf('product', row)).length),
         )
         const sort = [{ field_name: module.idField, order: 1 }]

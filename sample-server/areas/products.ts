@@ -36,10 +36,12 @@ export default (store: Store): Area => {
   const toStock = (spec: Row) =>
     store.stock.entries
       .filter(({ row, quantity }) => quantity > 0 && row.specno === spec.specno)
-      .map(({ warehouseId, placeId }) => ({
+      .map(({ warehouseId, placeId, lotNo, quantity }) => ({
         ...spec,
         instorageid: warehouseId,
         locationid: placeId,
+        lotno: lotNo,
+        amount: quantity,
         contracttype: '2',
       }))
 

@@ -102,10 +102,11 @@ export default (store: Store): Area => {
     'transfer/storage-detail': call(movedFields, ({ body }) =>
       store.stock.entries
         .filter(
-          ({ row, warehouseId, placeId, quantity }) =>
+          ({ row, warehouseId, placeId, lotNo, quantity }) =>
             quantity > 0 &&
             row.goodscode === body.goods_code &&
             (!body.spec_no || row.specno === body.spec_no) &&
+            (!body.lot_no || lotNo === body.lot_no) &&
             (!body.instorage_id || warehouseId === Number(body.instorage_id)) &&
             (!body.location_id || placeId === Number(body.location_id)),
         )

@@ -1,6 +1,7 @@
 import { partOf, quantityOf, round, unitRateOf } from '../data/modules/goods.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
 import type { ModuleRecords } from './records.ts'
+import { countsInStock } from './stock.ts'
 
 /**
  * Works out what later bills have left of goods, which stay out when there are none any more. `followersOf`: what takes goods
@@ -33,16 +34,42 @@ function takenBy(
 ): Map<unknown, number> {
   const taken = new Map<unknown, number>()
   for (const followUps of later) {
+    const givenBack = takenBackIn(followUps)
     for (const bill of followUps.heads.filter(({ status }) => status !== '1')) {
       const kept = bill.execstatus === '3' ? takenFrom(followUps) : undefined
       for (const row of followUps.rowsOf('product', bill)) {
-        const pieces = quantityOf(row) * unitRateOf(row)
+        const pieces = piecesOf(row) - (givenBack.get(row.recguid) ?? 0)
         const counted = kept ? Math.min(pieces, kept.get(row.recguid) ?? 0) : pieces
         taken.set(row.sourceguid, (taken.get(row.sourceguid) ?? 0) + counted)
       }
     }
   }
   return taken
+}
+
+/** Reversals can be written below 0. */
+const piecesOf = (row: Row) => Math.abs(quantityOf(row)) * unitRateOf(row)
+
+/** What reversals have taken back of the goods of other bills of the module: it is still to come then. */
+function takenBackIn(records: ModuleRecords): Map<unknown, number> {
+  const pieces = new Map<unknown, number>()
+  // Elsewhere the field tells where a bill comes from.
+  if (!records.module.stock) return pieces
+  const reversals = records.heads.filter(
+    (bill) => Number(bill.billtype) === 1 && countsInStock(bill),
+  )
+  for (const row of reversals.flatMap((bill) => records.rowsOf('product', bill))) {
+    pieces.set(row.sourceguid, (pieces.get(row.sourceguid) ?? 0) + piecesOf(row))
+  }
+  return pieces
+}
+
+/** Whether other bills can follow from one. Nobody approves notices: they wait until all of it is done, or closed by hand. */
+export function isUnderWay({ remaining }: BillModule, bill: Row) {
+  if (bill.status === '1') return false
+  return remaining
+    ? Number(bill[remaining.field]) > 0 && !Number(bill.isfinish)
+    : bill.execstatus === '1'
 }
 
 /** Tells with each of a module's bills what later ones have left of its goods. */

@@ -169,13 +169,16 @@ export class RecordSave {
       const id = this.changeRow(rows, entry, column, (values) => {
         // Pictures have no form: they are kept as they come.
         const read = fields.length ? readFields(inForm(entry, fields), fields, this.user) : values
-        const picture = read.productid && { __product_image_url: pictureOf(Number(read.productid)) }
+        const { productid, specid } = read
+        const picture = productid && { __product_image_url: pictureOf(Number(productid), specid) }
         const isOfGoods = group.name === 'product'
         const lacking = isOfGoods && this.lackingOf(fields, read, rows.get(Number(entry.id)))
         return Object.assign(read, owner, picture, lacking)
       })
       const row = rows.get(id)
       if (row && group.master) row[group.master] = this.head[this.records.module.idField]
+      if (row && group.name === 'spec')
+        row.__product_image_url = pictureOf(Number(row.productid), id)
       if (row) checkRequired(fields, row, this.user)
       for (const child of group.sub) this.changeRows(child, entry[child.name], row)
       for (const name of names) {

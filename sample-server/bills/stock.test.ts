@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import { counting } from '../data/modules/counting.ts'
 import { purchaseInbound } from '../data/modules/inbound.ts'
+import { movement } from '../data/modules/movement.ts'
 import { saleOutbound } from '../data/modules/outbound.ts'
 import type { Row } from '../data/modules/module.ts'
 import { Store } from '../store.ts'
@@ -54,8 +56,59 @@ test('no bill takes more than is there, and none is taken back whose goods have 
   expect(() => checkApproval(outbound, tooMuch)).toThrow('Row 1, A1: only 10 in stock')
   expect(() => checkApproval(outbound, tooMuch, [])).toThrow('Row 1, A1: the location is missing')
 
+  const lot = makeBill(inbound, 'A2', { num: 10, lotno: 'L7' })
+  inbound.put(lot)
+  const withoutLot = makeBill(outbound, 'A2', { goodsnum: 1 })
+  expect(() => checkApproval(outbound, withoutLot)).toThrow('the batch is missing, such as L7')
+
   outbound.put(makeBill(outbound, 'A1', { goodsnum: 8 }))
   expect(() => store.stock.check(inbound, { before: received })).toThrow('only 2 in stock')
   const reversal = makeBill(inbound, 'A1', { num: 10 }, { billtype: 1 })
   expect(() => checkApproval(inbound, reversal)).toThrow('only 2 in stock')
+})
+
+test('fractions add up, and what has no place yet lies in the warehouse all the same', () => {
+  for (const num of [0.1, 0.7]) inbound.put(makeBill(inbound, 'KG', { num }))
+  expect(() => checkApproval(outbound, makeBill(outbound, 'KG', { goodsnum: 0.8 }))).not.toThrow()
+
+  const bill = makeBill(inbound, 'HALF', { num: 10 })
+  const [place] = inbound.rowsOf('location', bill)
+  inbound.putRows('location', bill, [{ ...place, stocknum: 4 }])
+  inbound.put(bill)
+  expect(balanceOf('HALF')).toBe(10)
+
+  const moved = { recguid: 'moved', goodscode: 'HALF', instorageid: 1, newstorageid: 2, num: 6 }
+  const movements = store.recordsOf(movement)
+  const head = { id: movements.nextId, ...approved }
+  movements.putRows('product', head, [moved])
+  movements.putRows('detail', head, [{ sourceguid: 'moved', inlocationid: 0, stocknum: 6 }])
+  movements.put(head)
+  const left = store.stock.entries.filter(
+    ({ row, quantity }) => row.goodscode === 'HALF' && quantity,
+  )
+  expect(left.map(({ warehouseId, quantity }) => [warehouseId, quantity])).toEqual([
+    [1, 4],
+    [2, 6],
+  ])
+})
+
+test('a difference that two have found in one copy of the stock counts once', () => {
+  const counts = store.recordsOf(counting)
+  const find = (actamount: number) => {
+    const head = { id: counts.nextId, checkno: 'PD1', ...approved }
+    const row = { recguid: `count ${head.id}`, sourceguid: 'copied', goodscode: 'C1' }
+    counts.putRows('product', head, [{ ...row, amount: 100, actamount }])
+    return head
+  }
+  const check = (head: Row) =>
+    store.stock.check(counts, {
+      before: undefined,
+      after: { head, rowsOf: (table) => counts.rowsOf(table, head) },
+    })
+  const first = find(110)
+  check(first)
+  counts.put(first)
+  check(first)
+  expect(() => check(find(110))).toThrow('C1 has been counted in PD1')
+  expect(() => check(find(100))).not.toThrow()
 })

@@ -1,4 +1,5 @@
 import { Refusal } from '../calls.ts'
+import { round } from '../data/modules/goods.ts'
 import { billModules } from '../data/modules/index.ts'
 import type { BillModule, Row, StockChange } from '../data/modules/module.ts'
 import type { ModuleRecords } from './records.ts'
@@ -29,7 +30,7 @@ export class Stock {
         for (const change of this.changesOf(records, bill)) {
           const key = keyOf(change)
           const before = entries.get(key)
-          if (before) before.quantity += change.quantity
+          if (before) before.quantity = add(before.quantity, change.quantity)
           else entries.set(key, { ...change, key })
         }
       }
@@ -58,9 +59,10 @@ export class Stock {
     const former = before && countsInStock(before) ? this.changesOf(records, before) : []
     const places = after?.rowsOf(tableOfPlaces(module)) ?? []
     const next = after ? (module.stock?.(after.rowsOf('product'), places, after.head) ?? []) : []
+    if (after) this.requireUncounted(records, after.head, next)
     const taken = new Map<string, number>()
     const take = (change: StockChange, quantity: number) =>
-      taken.set(keyOf(change), (taken.get(keyOf(change)) ?? 0) + quantity)
+      taken.set(keyOf(change), add(taken.get(keyOf(change)) ?? 0, quantity))
     for (const change of former) take(change, change.quantity)
     for (const change of next) take(change, -change.quantity)
     if ([...taken.values()].every((quantity) => quantity <= 0)) return
@@ -72,9 +74,30 @@ export class Stock {
       if (!change || quantity <= 0 || there >= quantity) continue
       const goods = after?.rowsOf('product') ?? records.rowsOf('product', before ?? {})
       const row = goods.findIndex(({ recguid }) => recguid === change.row.recguid) + 1
-      if (entries.some((entry) => liesInPlaceBeside(entry, change))) throw placeMissing(row, change)
+      if (change.quantity < 0) {
+        if (entries.some((entry) => liesInPlaceBeside(entry, change))) {
+          throw placeMissing(row, change)
+        }
+        const lots = entries.filter((entry) => liesInLotBeside(entry, change))
+        if (lots.length) throw lotMissing(row, change, lots)
+      }
       // What other rows take is gone for this one, and what the bill has taken before is there for it.
-      throw tooLittle(row, change, change.quantity < 0 ? there - quantity - change.quantity : there)
+      const own = change.quantity < 0 ? add(quantity, change.quantity) : 0
+      throw tooLittle(row, change, add(there, -own))
+    }
+  }
+
+  /** Refuses a difference that another stocktake of the same copy has found already. */
+  private requireUncounted(records: ModuleRecords, head: Row, changes: StockChange[]) {
+    const found = changes.filter(({ counted, quantity }) => counted && quantity)
+    if (!found.length) return
+    const others = records.all.filter(
+      (bill) => countsInStock(bill) && records.idOf(bill) !== records.idOf(head),
+    )
+    for (const bill of others) {
+      const known = this.changesOf(records, bill).filter(({ quantity }) => quantity)
+      const again = found.find(({ counted }) => known.some((other) => other.counted === counted))
+      if (again) throw countedBefore(again, `${bill[records.module.numberField]}`)
     }
   }
 
@@ -107,6 +130,18 @@ const liesInPlaceBeside = (entry: StockEntry, { row, warehouseId, placeId }: Sto
   entry.warehouseId === warehouseId &&
   articleOf(entry.row) === articleOf(row)
 
+/** Whether such goods lie there in a batch, from which others are taken without naming one. */
+const liesInLotBeside = (entry: StockEntry, { row, warehouseId, placeId, lotNo }: StockChange) =>
+  !lotNo &&
+  !!entry.lotNo &&
+  entry.quantity > 0 &&
+  entry.warehouseId === warehouseId &&
+  entry.placeId === placeId &&
+  articleOf(entry.row) === articleOf(row)
+
+/** Binary fractions would add up to a little less or more than there is. */
+const add = (one: number, other: number) => round(one + other, 6)
+
 const articleOf = ({ goodscode, specno }: Row) => `${goodscode} ${specno ?? ''}`.trim()
 
 const placeMissing = (number: number, { row }: StockChange) =>
@@ -118,6 +153,28 @@ const placeMissing = (number: number, { row }: StockChange) =>
     },
     {},
   )
+
+const countedBefore = ({ row }: StockChange, bill: string) =>
+  new Refusal(
+    409,
+    {
+      zh: `${articleOf(row)} 已在 ${bill} 中盘点，请重新复制库存`,
+      en: `${articleOf(row)} has been counted in ${bill}: please copy the stock anew`,
+    },
+    {},
+  )
+
+function lotMissing(number: number, { row }: StockChange, entries: StockEntry[]) {
+  const lots = [...new Set(entries.map(({ lotNo }) => lotNo))].join(', ')
+  return new Refusal(
+    409,
+    {
+      zh: `第 ${number} 行 ${articleOf(row)} 请填写批号：${lots}`,
+      en: `Row ${number}, ${articleOf(row)}: the batch is missing, such as ${lots}`,
+    },
+    {},
+  )
+}
 
 function tooLittle(number: number, { row }: StockChange, there: number) {
   const article = articleOf(row)

@@ -9,7 +9,7 @@ import { findChanged } from '@/bills/actions/current-state'
 import { recheckLater } from '@/bills/actions/sent-operation'
 import { createBillRows, type BillRows } from '@/bills/list/bill-rows'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
-import { ApprovalLogRouteArgs } from '@/bills/model/route-args'
+import { ApprovalLogRouteArgs, type RecordListener } from '@/bills/model/route-args'
 import { standingOf } from '@/bills/model/standing'
 import { openLinkedRecord } from '@/bills/registry/module-handlers'
 import { loadBillModule } from '@/modules/routes'
@@ -37,7 +37,7 @@ type Approve = (operation: Decision['operation'], entries: readonly ChosenEntry[
 const PAGE_SIZE = 20
 
 /** The bills of one module that wait for the user, or that he has decided. */
-export class ApprovalList extends Model {
+export class ApprovalList extends Model implements RecordListener {
   readonly entries: PagedRows<ApprovalEntry>
   private readonly sender: ReviewSender
   /** How many the server has. */
@@ -110,7 +110,7 @@ export class ApprovalList extends Model {
         const changed = await this.findChanged(entry)
         if (signal.aborted) return { end: 'failed' }
         if (!changed) return undefined
-        this.entries.putRow({ ...entry, ...changed })
+        this.showValues(entry, changed)
         return { end: 'failed', reason: translateKey('common.changed_meanwhile') }
       } catch (error) {
         // Bills of other modules may still be read.
@@ -119,7 +119,7 @@ export class ApprovalList extends Model {
     })
     const { told } = ending
     if (!told || !(await this.goesOnWaiting(entry.flag_id, told))) return ending
-    this.entries.putRow({ ...entry, ...told })
+    this.showValues(entry, told)
     return { ...ending, hasLeft: false }
   }
 
@@ -148,6 +148,20 @@ export class ApprovalList extends Model {
     if (allLoaded && this.count > rows.length && !this.chosen.length) await this.entries.refresh()
   }
 
+  /** What is done with a bill on its own page is told to all lists of approvals. */
+  onRowsChanged() {}
+
+  onRecordSaved(id: number, values: JsonMap) {
+    const entry = this.entries.findRow(id)
+    if (entry) this.showValues(entry, values)
+  }
+
+  /** Whoever has read a bill as it is now may decide on it. */
+  onRecordLoaded(record: JsonMap) {
+    const { fields } = this.rowsOfModule?.model.module ?? {}
+    if (fields) this.onRecordSaved(Number(record[fields.id]), record)
+  }
+
   /** Gets anew what the user has already seen of it. */
   async renew() {
     const { rows, allLoaded } = this.entries
@@ -172,6 +186,11 @@ export class ApprovalList extends Model {
     }
     const log = { title: translateKey('approval.log'), action: () => this.openApprovalLog(entry) }
     return this.isPending ? [turnDown, pass, log] : [log]
+  }
+
+  private showValues(entry: ApprovalEntry, values: JsonMap) {
+    // All are drawn alike, and the others may tell nothing of their module.
+    if (tellsOfModule(entry)) this.entries.putRow({ ...entry, ...values })
   }
 
   private get question() {
@@ -246,7 +265,7 @@ export class ApprovalList extends Model {
   }
 
   private openApprovalEntry({ flag_id }: ApprovalEntry) {
-    return openLinkedRecord({ module_id: this.module.module_id, record_id: flag_id })
+    return openLinkedRecord({ module_id: this.module.module_id, record_id: flag_id }, this)
   }
 
   private openApprovalLog({ flag_id }: ApprovalEntry) {

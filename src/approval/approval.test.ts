@@ -235,6 +235,17 @@ test('a bill that has changed since it was listed is shown again, and passed onl
   expect(contracts.find(changed)).toMatchObject({ approvestatus: '2' })
 })
 
+test('whoever has read or changed a bill on its own page decides on it at once', async () => {
+  const { page, list, ids } = await choose(2)
+  const [read = 0, saved = 0] = ids
+  change(read, { contractmoney: 4712 })
+  list.onRecordLoaded({ ...contracts.find(read) })
+  change(saved, { contractmoney: 4713 })
+  list.onRecordSaved(saved, { contractmoney: 4713 })
+  await page.approve('aotPass', page.chosen)
+  expect(ends().map(([end]) => end)).toEqual(['done', 'done'])
+})
+
 test('a decision that is cancelled before it was sent stays unsent', async () => {
   const { page, ids } = await choose(1)
   const answer = server.hold('sale/get')

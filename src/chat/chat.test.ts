@@ -1,6 +1,7 @@
 import { pause } from '@/core/pause'
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { currentSession, login, signOut, startSignedInSession } from '@/core/session'
+import { pickFiles } from '@/platform/pickers'
 import { overlay } from '@/ui/overlay'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import { frameKinds } from '../../sample-server/chat/chat.ts'
@@ -10,6 +11,8 @@ import { chatDirectory } from './directory/directory'
 import { recentConversations } from './recent/recent-conversations'
 import { messageSocket } from './socket/message-socket'
 import { times } from './times'
+
+vi.mock('@/platform/pickers', () => ({ pickFiles: vi.fn(), mostPictures: Infinity }))
 
 const server = await connectSampleServer()
 const { chat } = server.store
@@ -286,6 +289,27 @@ it('has all that was said, also before a message that has failed unseen', async 
   const { list } = conversation
   for (let pages = 0; pages < 20 && !list.allLoaded; pages++) await list.loadMore()
   expect(list.rows).toHaveLength(messages.length + 1)
+})
+
+it('says nothing of pictures whose upload the user has ended', async () => {
+  const { rows } = conversation.list
+  const before = rows.length
+  const names = ['private.gif', 'wrong.gif']
+  vi.mocked(pickFiles).mockResolvedValue(names.map((name) => new File(['GIF89a'], name)))
+  let uploads = 0
+  server.disturb('/file/upload/0', {
+    // Only the first one gets through.
+    get hang() {
+      return uploads++ > 0
+    },
+  })
+  const sending = conversation.pickAndSendPictures()
+  await vi.waitFor(() => expect(uploads).toBe(2))
+  await pause(100)
+  overlay.content?.cancel?.()
+  expect(await sending).toBe(false)
+  expect(rows).toHaveLength(before)
+  server.disturb('/file/upload/0')
 })
 
 it('shows why the server refuses a message', async () => {

@@ -3,6 +3,7 @@ import { currentSession, login, startSignedInSession } from '@/core/session'
 import type { ModuleDefinition } from '@/bills/definition'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
+import { inspection as inspectionData } from '../../sample-server/data/modules/inspection.ts'
 import type { BillModule } from '../../sample-server/data/modules/module.ts'
 import { purchase as purchaseData } from '../../sample-server/data/modules/purchase.ts'
 import { quotation as quotationData } from '../../sample-server/data/modules/quotation.ts'
@@ -12,6 +13,7 @@ import { shipment as shipmentData } from '../../sample-server/data/modules/shipm
 import { partOf } from '../../tests/unit/bill-parts.ts'
 import { choose, editBill, firstOf, goodsOf, type } from '../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
+import inspection, { inspectionReports } from './inspection'
 import production from './production'
 import purchase from './purchase'
 import quotation from './quotation'
@@ -87,4 +89,19 @@ test('a deal keeps its terms from the quotation to the settlement, and nothing o
   const settled = await save(await makeFrom(settlement, 310203, shipped.bill), settlementData)
   expect(settled.rowsOf('cost')).toMatchObject([net])
   expect(goodsOf(await makeFrom(settlement, 310203, shipped.bill)).recordsOf()).toEqual([])
+})
+
+test('what an inspection has found is written down once the inspection is approved', async () => {
+  await signIn('buyer')
+  const bought = server.store.recordsOf(purchaseData).heads.find((bill) => bill.execstatus === '1')
+  const { bill, rowsOf } = await save(
+    await makeFrom(inspection, 240011, bought ?? {}),
+    inspectionData,
+  )
+  await approve(inspectionData, bill)
+  await signIn('buyer')
+  const report = await editBill(inspectionReports, Number(bill.id))
+  type(firstOf(report, 'report'), { remark: 'scratched' })
+  await report.save()
+  expect(rowsOf('report')[0]?.remark).toBe('scratched')
 })

@@ -1,24 +1,40 @@
 // Before a save the places of all goods must add up to their quantity.
 import { textOf } from '@/core/json'
-import { translateKey } from '@/core/translations'
+import { translateKey, withCaption } from '@/core/translations'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { BillModule, CheckResult } from '@/bills/model/module'
 import { findEntriesOf } from '@/bills/rules/field-rules'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { readWarehouseParam, warehouseParams } from './parameters'
-import { goingOut, placesBelow, sumByGoods, warehouseKey, type StockSide } from './places'
+import {
+  goingOut,
+  liesElsewhere,
+  placesBelow,
+  sumByGoods,
+  warehouseKey,
+  type StockSide,
+} from './places'
+
+interface Leniency {
+  /** The goods can be saved before all of them have their places. */
+  mayLackPlaces?: boolean
+}
 
 export const checkLocationQuantities =
-  (side: StockSide): BillModule['checkBeforeSave'] =>
+  (side: StockSide, { mayLackPlaces }: Leniency = {}): BillModule['checkBeforeSave'] =>
   async ({ blocks }): Promise<CheckResult> => {
     for (const block of blocks) {
       const places = placesBelow(block)
       if (!places?.isShownInEdit) continue
       // Those of goods that nobody has opened are not here yet.
       await places.load()
+      const stray = findStray(places, side)
+      if (stray) return { block: places, ...stray }
       const placed = sumByGoods(places)
       for (const goods of block.table.rows.values()) {
-        const problem = await findProblem(goods, places, placed(goods.data), side)
+        const sum = placed(goods.data)
+        const isFit = mayLackPlaces && Math.abs(sum) <= Math.abs(quantityOf(goods, side))
+        const problem = isFit ? undefined : await findProblem(goods, places, sum, side)
         const field = problem && findFieldToMend(goods, problem, side)
         if (!field) continue
         const message = `${textOf(goods.data.goodscode)} ${translateKey(problem)}`.trim()
@@ -28,23 +44,36 @@ export const checkLocationQuantities =
     return true
   }
 
+/** One keeper can have moved goods while another one chose their place. */
+function findStray(places: BillBlock, { warehouse }: StockSide) {
+  const isStray = (place: RecordRowModel) =>
+    place.isModified && liesElsewhere(place, textOf(places.ownerOf(place)?.data[warehouse]))
+  const place = [...places.table.rows.values()].find(isStray)
+  const field = place?.findFormField('locationid')
+  const name = withCaption('warehouse.cargo_space', field?.text)
+  return field && { field, message: `${name}${translateKey('warehouse.not_found')}!` }
+}
+
 const [none, tooFew] = ['public.stock_not_exist', 'warehouse.not_enough_in_stock'] as const
+
+const quantityOf = ({ data }: RecordRowModel, side: StockSide) => Number(data[side.quantity]) || 0
 
 /** The key of what is to be told. */
 async function findProblem(
-  { data }: RecordRowModel,
+  goods: RecordRowModel,
   places: BillBlock,
   placed: number,
   side: StockSide,
 ) {
-  const quantity = Number(data[side.quantity]) || 0
+  const { data } = goods
+  const quantity = quantityOf(goods, side)
   if (!quantity) return 'warehouse.quantity_is_0'
   if (quantity === placed) return undefined
   // Goods that go out have taken all that lies in their warehouse.
   const isFromStock = side === goingOut && (await readWarehouseParam(warehouseParams.places))
   if (isFromStock && placed < quantity) return placed ? tooFew : none
   const isUnplaced = !places.recordsOf(data).length
-  if (isUnplaced && (await hasNoPlaces(data[side.warehouse]))) return undefined
+  if (isUnplaced && !(await hasPlaces(data[side.warehouse]))) return undefined
   return 'warehouse.quantity_does_not_match'
 }
 
@@ -56,7 +85,9 @@ function findFieldToMend(goods: RecordRowModel, problem: string, side: StockSide
   return warehouse?.is_visible ? warehouse : goods.findFormField(side.quantity)
 }
 
-async function hasNoPlaces(warehouse: unknown) {
+/** A company that does without places may still have some from before. */
+async function hasPlaces(warehouse: unknown) {
+  if (!(await readWarehouseParam(warehouseParams.places))) return false
   const key = warehouseKey(warehouse)
-  return !!key && !(await findEntriesOf('Dict_Location', key)).length
+  return !key || !!(await findEntriesOf('Dict_Location', key)).length
 }

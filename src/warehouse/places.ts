@@ -51,6 +51,13 @@ function isUndivided(warehouse: string) {
   return !places.filterDictionaryItems(warehouse).length
 }
 
+/** Whether a place is known to be one of another warehouse than the goods in it. */
+export function liesElsewhere({ data }: RecordRowModel, warehouse: string) {
+  const places = dictionaryCache().getCachedDictionary('Dict_Location')
+  const found = places?.items.find(({ key }) => key === textOf(data.locationid))
+  return !!found && found.filter !== warehouse
+}
+
 /** Only the places of a warehouse are offered; without one there are none. */
 export function offerPlacesOf(warehouse: string, place: RecordRowModel) {
   const location = place.findFormField('locationid')

@@ -1,5 +1,5 @@
 // Goods that go out are taken from the places where they lie.
-import { addDecimals } from '@/core/decimals'
+import { addDecimals, settleDecimal } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 import type { BillBlock } from '@/bills/model/bill-block'
@@ -154,6 +154,15 @@ const placeKey = ({ locationid }: JsonMap) => textOf(locationid) || '0'
 
 const amountIn = (entry?: JsonMap) => Number(entry?.amount) || 0
 
+/** How many of the goods there are: the stock counts pieces, and the goods perhaps cartons. */
+function limitIn(entry: JsonMap | undefined, goods: RecordRowModel) {
+  const pieces = Number(goods.data.unitrate) || 1
+  if (pieces === 1) return amountIn(entry)
+  // Who wants whole cartons gets no halves of them.
+  const parts = Number.isInteger(quantityOf(goods)) ? 1 : 100
+  return Math.floor(settleDecimal((amountIn(entry) / pieces) * parts)) / parts
+}
+
 /** What a place keeps of what was found there. */
 const stockIn = (entry?: JsonMap) => ({
   storagenum: amountIn(entry),
@@ -171,12 +180,12 @@ function findSources(places: BillBlock, goods: RecordRowModel, stock: readonly J
       const field = place.findFormField(name)
       if (field && field.value !== value) field.setFormFieldValue(value)
     }
-    return { place, limit: amountIn(entry) }
+    return { place, limit: limitIn(entry, goods) }
   })
   const room = known.reduce((sum, { limit }) => addDecimals(sum, limit), 0)
   if (known.length && room >= quantityOf(goods)) return known
   const added = others.flatMap((entry) => {
-    const limit = amountIn(entry)
+    const limit = limitIn(entry, goods)
     const values = {
       instorageid: Number(goods.data[goingOut.warehouse]),
       locationid: placeKey(entry),

@@ -15,7 +15,7 @@ import { fields, names, type OwnWords } from '../forms/vocabulary.ts'
 import { formatDateTime, type Text } from '../../texts.ts'
 import { catalogue, type ModuleId, type ModuleIdentity } from './catalogue.ts'
 import { picturesOf, round } from './goods.ts'
-import { billBoxes, defineModule, type BillModule } from './module.ts'
+import { billBoxes, defineModule, waitingBox, type BillModule } from './module.ts'
 import type { Draft, Origin } from './sample-bills.ts'
 import { takeOver } from './same-fields.ts'
 import { amountColumns, toHead } from './sample-heads.ts'
@@ -91,6 +91,7 @@ export function billModule(moduleId: ModuleId, { settings, ...bill }: Bill): Bil
     numberField,
     idField = 'id',
     timeField = 'createtime',
+    approvalRights,
   }: ModuleIdentity = catalogue[moduleId]
   const head = fieldsOfHead(moduleId, bill)
   const card = bill.card.split(',').map(names)
@@ -127,7 +128,9 @@ export function billModule(moduleId: ModuleId, { settings, ...bill }: Bill): Bil
   }
 
   return defineModule(moduleId, {
-    boxes: billBoxes,
+    boxes: billBoxes.flatMap((box) =>
+      box.type === 'pending' && approvalRights?.execute !== undefined ? [box, waitingBox] : box,
+    ),
     listPath: 'query',
     searchTables: goods && { product: ['goodscode', 'goodscname', ...dealFields] },
     searchFields: withDeal(names(bill.search ?? `${overview.join(' ')} opcode execstatus`)),

@@ -4,6 +4,7 @@ import type { Row } from '../forms/form.ts'
 import type { OwnWords } from '../forms/vocabulary.ts'
 import { homeOf } from '../warehouses.ts'
 import { billModule } from './bill.ts'
+import { round } from './goods.ts'
 import { abandon } from './movement.ts'
 import { attachments } from './parts.ts'
 import { series } from './sample-bills.ts'
@@ -94,7 +95,8 @@ export const counting = billModule(6361, {
         warehouseId: Number(row.instorageid),
         placeId: Number(row.locationid),
         lotNo: `${row.lotno ?? ''}`,
-        quantity: Number(row.actamount) - Number(row.amount),
+        quantity: round(Number(row.actamount) - Number(row.amount), 6),
+        counted: `${row.sourceguid ?? ''}`,
       })),
     paths: { abandon },
   },

@@ -13,7 +13,7 @@ const samples = (id: number) =>
 export const express = billModule(400, {
   caption: { zh: '快递', en: 'Parcel' },
   prefix: 'EX',
-  head: 'invoiceno! carrier senddate custname! country opcode! weight freight remark',
+  head: 'invoiceno! carrier senddate custname! country opcode weight freight remark',
   words: {
     invoiceno: ['快递单号', 'Parcel no.'],
     senddate: ['寄件日期', 'Sent on', 'date'],

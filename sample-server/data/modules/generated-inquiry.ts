@@ -7,7 +7,7 @@ import { after } from './sample-bills.ts'
 export const generatedInquiry = billModule(4101, {
   caption: { zh: '普通询价', en: 'Generated inquiry' },
   prefix: 'IG',
-  head: 'inquireno custname! telno opcode! opname deliverydate remark',
+  head: 'inquireno custname! telno opcode opname deliverydate remark',
   words: { custname: supplier, opcode: ['采购员', 'Buyer'] },
   card: 'inquireno, custname, opcode deliverydate',
   overview: 'inquireno custname deliverydate',

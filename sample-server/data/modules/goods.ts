@@ -169,7 +169,8 @@ export function lackingIn(row: Row, specification: Row, columns: string[]): Row 
 
 export const productOf = ({ productid }: Row) => products.find(({ id }) => id === productid)
 
-export const pictureOf = (productId: number) => `/file/thumbnail?product_id=${productId}`
+export const pictureOf = (productId: number, specId?: unknown) =>
+  `/file/thumbnail?product_id=${productId}${specId ? `&spec_id=${specId}` : ''}`
 
 /** What a list shows of the goods of a bill. */
 export const picturesOf = (goods: { productid?: unknown }[]) => ({

@@ -116,7 +116,8 @@ const feedback: Part = (bill) =>
 export const inquiry = billModule(4100, {
   caption: { zh: '询价单', en: 'Inquiry' },
   prefix: 'IQ',
-  head: 'inquireno custname! telno opcode! opname deliverydate remark',
+  head: 'inquireno custname! telno opcode opname deliverydate remark',
+  words: { opcode: ['采购员', 'Buyer'] },
   card: 'inquireno, custname, opcode deliverydate',
   overview: 'inquireno custname deliverydate',
   goods: { master: 'inquireid', withoutAmount: true },

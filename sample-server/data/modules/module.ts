@@ -141,6 +141,8 @@ export interface StockChange {
   lotNo: string
   /** In the unit that the article is counted in. */
   quantity: number
+  /** What was counted: a second count of the same would add its difference to that of the first one. */
+  counted?: string
 }
 
 const modules = new Map<number, BillModule>()
@@ -219,6 +221,7 @@ function tablesOf({
 export const boxTypes = {
   draft: 1,
   pending: 2,
+  approved: 3,
   running: 5,
   finished: 6,
   aborted: 7,
@@ -239,6 +242,14 @@ export interface Box {
   /** Only for those who may change records. */
   forEditors?: boolean
   holds?: (row: Row) => boolean
+}
+
+/** Where the work begins with an operation of its own, approved bills wait for that. */
+export const waitingBox: Box = {
+  id: 17,
+  type: 'approved',
+  name: { zh: '已批箱', en: 'Approved' },
+  statuses: ['2,3', '0'],
 }
 
 /** Every module of bills has these; its own are numbered from 20 on. */

@@ -49,8 +49,12 @@ const details: Part = ({ goodsOf }) =>
 function goodsMove(goods: Row[], detailsOf: Row[]): StockChange[] {
   return detailsOf.flatMap((detail) => {
     const row = goods.find(({ recguid }) => recguid === detail.sourceguid)
-    const from = places.find(({ id }) => id === Number(detail.inlocationid))
-    if (!row || !from) return []
+    if (!row) return []
+    // What came back may lie in no place yet.
+    const from = places.find(({ id }) => id === Number(detail.inlocationid)) ?? {
+      id: 0,
+      warehouseId: Number(row.instorageid),
+    }
     const to = places.find(({ warehouseId }) => warehouseId === Number(row.newstorageid)) ?? from
     const lotNo = `${row.lotno ?? ''}`
     const change = ({ id, warehouseId }: typeof from, quantity: number) => ({

@@ -3,7 +3,7 @@ import { formGroup, type Row } from '../forms/form.ts'
 import { fields, type OwnWords } from '../forms/vocabulary.ts'
 import { homeOf } from '../warehouses.ts'
 import type { Part } from './bill.ts'
-import { quantityOf, unitRateOf } from './goods.ts'
+import { quantityOf, round, sumOf, unitRateOf } from './goods.ts'
 import type { BillModule, StockChange } from './module.ts'
 import { isStory } from './sample-bills.ts'
 
@@ -87,7 +87,7 @@ export const locations =
     )
   }
 
-/** What a bill changes in each place: goods without places lie in the warehouse itself. */
+/** What a bill changes in each place: goods that have no place, or not all of them, lie in the warehouse itself. */
 function changes(
   goods: Row[],
   placesOfGoods: Row[],
@@ -95,8 +95,9 @@ function changes(
 ): StockChange[] {
   return goods.flatMap((row) => {
     const own = placesOfGoods.filter(({ recguid }) => recguid === row.recguid)
-    const parts = own.length ? own : [{ locationid: 0, stocknum: quantityOf(row) }]
-    return parts.map((part) => ({
+    const unplaced = round(quantityOf(row) - sumOf(own, 'stocknum'), 3)
+    const rest = { locationid: 0, stocknum: unplaced }
+    return (unplaced ? [...own, rest] : own).map((part) => ({
       row,
       warehouseId: Number(row.instorageid ?? row.outstorageid),
       placeId: Number(part.locationid),

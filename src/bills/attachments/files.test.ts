@@ -41,7 +41,7 @@ const save = (bill: Bill) =>
     data: buildSaveBody(bill),
   })
 
-const pictureFile = () => new File(['x'], 'pan.png', { type: 'image/png' })
+const pictureFile = () => new File(['GIF8'], 'pan.png', { type: 'image/png' })
 
 describe('files in directories', () => {
   async function openFiles(id = 2980) {
@@ -400,8 +400,10 @@ describe('pictures', () => {
     await part.start()
     expect(part.slots.map(({ picture }) => picture?.isdefault)).toEqual(['1', '0', undefined])
     part.pictures[0]?.markAttachmentRemoved()
-    const added = await part.addInOrder([pictureFile(), pictureFile(), pictureFile()])
-    expect(added).toHaveLength(2)
+    // Few devices can show it.
+    const photo = new File(['ftypheic'], 'IMG_1.heic', { type: 'image/heic' })
+    const files = [photo, pictureFile(), pictureFile(), pictureFile()]
+    expect(await part.addInOrder(files)).toEqual(files.slice(1, 3))
     expect(part.slots.map(({ picture }) => picture?.isdefault)).toEqual(['1', '0', '0'])
     expect(bill.head?.data.__product_image_url).toBe(part.pictures.at(-2)?.url)
     const { image_info } = buildSaveBody(bill).data as { image_info: { edit_mode: number }[] }

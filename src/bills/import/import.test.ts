@@ -556,9 +556,11 @@ test('goods of several quotations are added, and none of them twice', async () =
   const page = await open()
   const ids = ['579', '580']
   const quoted = (await Promise.all(ids.map((id) => quotedGoods(Number(id))))).flat()
-  await runImport(page, 'product', '从报价单导入', { ids })
-  await vi.waitFor(() => expect(goodsOf(page).map(essence)).toEqual(quoted.map(essence)))
-  await runImport(page, 'product', '从报价单导入', { ids: ['580'] })
+  await page.edited.imports.loadSchemes(page.bill)
+  // They are for two customers, in two currencies.
+  await answerImport('yes', page, 'product', '从报价单导入', { ids })
+  expect(goodsOf(page).map(essence)).toEqual(quoted.map(essence))
+  await runImport(page, 'product', '从报价单导入', { ids: ['579'] })
   await vi.waitFor(() => expect(overlay.snackBar).toContain('common.import_check_duplicate'))
   expect(goodsOf(page)).toHaveLength(quoted.length)
   // The contract itself still has nothing from there.

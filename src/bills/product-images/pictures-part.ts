@@ -2,6 +2,7 @@ import { textOf, type JsonMap } from '@/core/json'
 import { localizeServerText, translateKey, withVerb } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { readSystemOption } from '@/dict/system-options'
+import { takeVisible } from '@/ui/attachments'
 import type { AttachmentFile } from '@/ui/attachments/attachment-file'
 import { showErrorToast, showWarningToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
@@ -105,16 +106,18 @@ export class PicturesPart extends Page {
       showErrorToast(this.loadError)
       return []
     }
+    const visible = await takeVisible(files)
     const free = this.slots.filter(({ picture }) => !picture).flatMap(({ place }) => place ?? [])
-    if (files.length > free.length) {
+    if (visible.size > free.length) {
       showWarningToast(translateKey('common.too_many_pictures', free.length))
     }
+    const pictures = [...visible.values()]
     const uploads = free.flatMap((place, index) => {
-      const file = files[index]
+      const file = pictures[index]
       return file ? [{ file, create: () => this.createPicture(place) }] : []
     })
     await this.keepDefault(() => uploadFiles(this.block, uploads))
-    return files.filter((_file, index) => {
+    return [...visible.keys()].filter((_file, index) => {
       const place = free[index]
       return place && this.picturesOf(place.imagetype, place.recguid).length > 0
     })

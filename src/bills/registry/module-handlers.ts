@@ -1,7 +1,12 @@
 import { moduleIds } from '@/core/module-ids'
 import { currentSession, type UserSession } from '@/core/session'
 import { translateKey, localizeServerText } from '@/core/translations'
-import { BillEditRouteArgs, BillListRouteArgs, BillViewRouteArgs } from '../model/route-args'
+import {
+  BillEditRouteArgs,
+  BillListRouteArgs,
+  BillViewRouteArgs,
+  type RecordListener,
+} from '../model/route-args'
 import { findKind } from '../model/record-kinds'
 import { hasUserRight } from '../rights'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
@@ -71,8 +76,8 @@ export abstract class ModuleEntryHandler {
   async openSearch() {}
   async openQuickSearch() {}
   async add(_kind?: string) {}
-  /** `trackId`: the kind of a follow-up. */
-  async openRecord(_id: number, _trackId?: number) {}
+  /** `trackId`: the kind of a follow-up. `opener`: who shows the record, too. */
+  async openRecord(_id: number, _trackId?: number, _opener?: RecordListener) {}
 }
 
 export class BillModuleHandler extends ModuleEntryHandler {
@@ -132,8 +137,8 @@ export class BillModuleHandler extends ModuleEntryHandler {
       await openModulePage(edit, new BillEditRouteArgs(-1, undefined, { kind }))
   }
 
-  override async openRecord(id: number) {
-    await openModulePage(this.entry.routes.view, new BillViewRouteArgs(id))
+  override async openRecord(id: number, _trackId?: number, opener?: RecordListener) {
+    await openModulePage(this.entry.routes.view, new BillViewRouteArgs(id, opener))
   }
 }
 
@@ -178,9 +183,12 @@ export function splitModuleId(id: number): { module_id: number; trackId?: number
 }
 
 /** Opens the record behind a message, a link or a list of other modules. */
-export function openLinkedRecord({ module_id: id, record_id }: Omit<ChatLinkTarget, 'title'>) {
+export function openLinkedRecord(
+  { module_id: id, record_id }: Omit<ChatLinkTarget, 'title'>,
+  opener?: RecordListener,
+) {
   const { module_id, trackId } = splitModuleId(id)
-  return openInModule(module_id, (handler) => handler.openRecord(record_id, trackId))
+  return openInModule(module_id, (handler) => handler.openRecord(record_id, trackId, opener))
 }
 
 export function showNotYetOpen() {

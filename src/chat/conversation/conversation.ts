@@ -101,11 +101,15 @@ export class Conversation extends Page {
 
   /** Answers whether any of them has reached the server. */
   private async sendPictures(pictures: readonly File[]) {
-    const uploads = await sendFiles(pictures, async (file, options) => {
-      const uploaded = await uploadFile(file, 0, options)
-      // Without its guid nobody could see it.
-      return uploaded?.guid ? uploaded : undefined
-    })
+    const uploads = await sendFiles(
+      pictures,
+      async (file, options) => {
+        const uploaded = await uploadFile(file, 0, options)
+        // Without its guid nobody could see it.
+        return uploaded?.guid ? uploaded : undefined
+      },
+      { isFinal: true },
+    )
     for (const { guid, name } of uploads) {
       // Brackets would end the picture within its name.
       await this.sendChatContent(`[image]${guid}|${name.replace(/[[\]]/g, '')}[/image]`)

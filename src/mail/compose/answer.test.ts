@@ -3,10 +3,12 @@ import { login, setCurrentSession } from '@/core/session'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import { simulateBrowser } from '../../../tests/unit/simulated-browser.ts'
 import { parseMailRecord } from '../record/mail-record'
-import { answerMail } from './answer'
 
 const server = await connectSampleServer()
+await simulateBrowser()
+const { answerMail } = await import('./answer')
 setCurrentSession(await login('demo123', 'demo'))
 
 it('passes on no mail whose text did not come', async () => {
@@ -15,4 +17,16 @@ it('passes on no mail whose text did not come', async () => {
   await answerMail(parseMailRecord({ id: 1 }), 'forward')
   expect(overlay.content?.text).toBe('common.request_error')
   expect(push).not.toHaveBeenCalled()
+})
+
+it.each([
+  ['ann@shop.example', '"Ann" <Ann@shop.example>'],
+  ['office@shop.example', 'office@shop.example'],
+  ['ann@shop.example;ben@shop.example', 'ann@shop.example;ben@shop.example'],
+  ['', '"Ann" <Ann@shop.example>'],
+])('a mail with answers to %j is answered to %s', async (reply_addr, to) => {
+  const push = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+  const mail = { in_out: '0', from_addr: '"Ann" <Ann@shop.example>', reply_addr }
+  await answerMail(parseMailRecord(mail), 'reply', { body: '' })
+  expect(push).toHaveBeenCalledWith('/mail/compose', expect.objectContaining({ to }))
 })

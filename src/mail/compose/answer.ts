@@ -64,8 +64,12 @@ async function prepareAnswer(
 }
 
 /** Who wrote the mail or, when it was written here, who got it. */
-const partnerOf = ({ in_out, reply_addr, from_addr, to_addr }: MailRecord) =>
-  (in_out === '1' ? to_addr : reply_addr || from_addr) ?? ''
+function partnerOf({ in_out, reply_addr, from_addr, to_addr }: MailRecord) {
+  if (in_out === '1') return to_addr ?? ''
+  // Many programs repeat the sender's address there without his name, by which a template greets him.
+  const isSender = equalsIgnoringCase(reply_addr, extractAngleBracketAddress(from_addr ?? ''))
+  return (isSender ? from_addr : reply_addr || from_addr) ?? ''
+}
 
 /** All but the user himself. */
 function everybodyIn(mail: MailRecord, accounts: readonly SmtpAccount[]) {

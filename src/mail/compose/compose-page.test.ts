@@ -2,6 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { currentSession, login, setCurrentSession } from '@/core/session'
 import { panels } from '@/ui/dialogs/panels'
 import { overlay } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
 import { users } from '../../../sample-server/data/users.ts'
 import { startMailServer } from '../../../sample-server/mail/mail-server.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
@@ -201,6 +202,21 @@ it('who is still being typed in when the app ends is not left out', async () => 
   const draft = await composeDrafts().findUnfinished()
   expect(draft).toMatchObject({ subject: 'half typed', cc: 'lee@mugs.example' })
   page.close()
+})
+
+it('a mail that was finished in another window is not begun again by who is still asked about it', async () => {
+  const page = await write('in two windows')
+  await page.keepDraft()
+  page.close()
+  const push = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+  ask.mockImplementationOnce(async () => {
+    const draft = await composeDrafts().findUnfinished()
+    await composeDrafts().end(draft?.draft ?? '')
+    return 'yes'
+  })
+  await new MailListPage().start()
+  await vi.waitFor(() => expect(overlay.content?.text).toBe('mail.changed_meanwhile'))
+  expect(push).not.toHaveBeenCalled()
 })
 
 it('a list of the drafts shows what has been written above it', async () => {

@@ -5,7 +5,10 @@ import { showTextInputSheet } from '@/ui/dialogs'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import { showOptionPickerSheet } from '@/ui/sheets'
 
-/** Lets the user label mails with one of the company's words or with his own; undefined when he did not. */
+/**
+ * Lets the user label mails with one of the company's words or with his own, or take the label off again; undefined when he
+ * did neither.
+ */
 export async function pickMailLabel(initialText = ''): Promise<string | undefined> {
   const notes = await prepareOperation(async ({ signal }) =>
     listMaps(await currentSession().getPostDataList('mail/subject-notes', { signal })),
@@ -13,8 +16,13 @@ export async function pickMailLabel(initialText = ''): Promise<string | undefine
   if (!notes) return undefined
   const names = notes.map(({ notename }) => textOf(notename))
   const title = translateKey('mail.enter_label_content')
-  const label = names.length
-    ? await showOptionPickerSheet(names, { title, allowTyping: true })
-    : await showTextInputSheet(title, { initialText, maximumLength: 1024 })
-  return label?.trim()
+  const allowEmpty = initialText !== ''
+  if (!names.length) {
+    const options = { initialText, maximumLength: 1024, allowEmpty }
+    return (await showTextInputSheet(title, options))?.trim()
+  }
+  const none = translateKey('common.clear')
+  const options = allowEmpty ? [...names, none] : names
+  const label = await showOptionPickerSheet(options, { title, allowTyping: true })
+  return label === none ? '' : label?.trim()
 }

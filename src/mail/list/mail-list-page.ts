@@ -160,7 +160,10 @@ export class MailListPage extends Page {
       yesText: translateKey('mail.continue_writing'),
       noText: translateKey('mail.discard'),
     })
-    if (answer === 'yes') await pages.push('/mail/compose', mail)
+    // Meanwhile the user may have gone on with it in another window, or even sent it.
+    const now = await drafts.findUnfinished()
+    if (now?.draft !== mail.draft) return showWarningToast(translateKey('mail.changed_meanwhile'))
+    if (answer === 'yes') await pages.push('/mail/compose', now)
     if (answer === 'no') await drafts.end(mail.draft)
   }
 

@@ -1,20 +1,26 @@
 // @vitest-environment jsdom
 import { expect, it } from 'vitest'
 import { sanitizeMailHtml } from '../html/safe-html'
-import { alignColumns, htmlToPlainText } from './mail-body'
+import { stylePlainText, htmlToPlainText } from './mail-body'
 
 it.each([
-  ['Item    Qty\nMug     500', 'pre'],
-  [`Item    Qty\nMug     500\n${'long '.repeat(30)}`, 'pre-wrap'],
-  ['Dear Anna,\n\n    thank you.\nBest   regards', undefined],
-])('shows a plain mail in letters of one width if it has columns: %#', (text, space) => {
-  const html = sanitizeMailHtml(`<pre>${text}</pre>`, alignColumns)
-  expect(/monospace.*white-space: ([\w-]+)/.exec(html)?.[1]).toBe(space)
-})
+  ['Item    Qty\nMug     500', 'monospace', 'pre'],
+  [`Item    Qty\nMug     500\n${'long '.repeat(30)}`, 'monospace', 'pre-wrap'],
+  ['Dear Anna,\n\n    thank you.\nBest   regards', 'inherit', 'pre-wrap'],
+])(
+  'a plain mail brings its looks, with letters of one width for columns: %#',
+  (text, font, space) => {
+    const html = sanitizeMailHtml(`<pre>${text}</pre>`, stylePlainText)
+    expect(/font(?:-family)?: (\w+).*white-space: ([\w-]+)/.exec(html)?.slice(1)).toEqual([
+      font,
+      space,
+    ])
+  },
+)
 
 it('no attribute becomes an element while columns are aligned', () => {
   const trap = '<pre>a    b\nc    d<meta http-equiv=refresh content=0;url=//x>\n</pre>'
-  const html = sanitizeMailHtml(`<p title="${trap}">x</p><pre>a    b\nc    d</pre>`, alignColumns)
+  const html = sanitizeMailHtml(`<p title="${trap}">x</p><pre>a    b\nc    d</pre>`, stylePlainText)
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   expect([...body.children].map(({ tagName }) => tagName)).toEqual(['P', 'PRE'])
   expect(body.querySelector('p')?.title).toBe(trap)

@@ -22,19 +22,22 @@ export async function loadMailBodyText(
     for (const picture of body.querySelectorAll('[src^="/"]:not([src^="//"])')) {
       picture.setAttribute('src', session.resolveServerUrl(picture.getAttribute('src') ?? ''))
     }
-    alignColumns(body)
+    stylePlainText(body)
   })
 }
 
-/** Plain mails make tables of blanks, which need letters of one width and whole lines. */
-export function alignColumns(body: HTMLElement) {
+/**
+ * Gives the text of a plain mail its looks, which an answer takes along: elsewhere each paragraph would be one line without an
+ * end. Plain mails make tables of blanks, which need letters of one width and whole lines.
+ */
+export function stylePlainText(body: HTMLElement) {
   for (const element of body.querySelectorAll('pre')) {
+    if (element.attributes.length) continue
     const text = element.textContent
-    const rows = text.match(/^.*\S(?: {3,}|\t+)\S.*$/gm) ?? []
-    if (element.attributes.length || rows.length < 2) continue
-    const isProse = text.split('\n').some((line) => line.length > WIDEST_ROW)
-    const space = isProse ? 'pre-wrap' : 'pre'
-    element.style.cssText = `font-family: monospace; font-size: 13px; white-space: ${space}`
+    const hasColumns = (text.match(/^.*\S(?: {3,}|\t+)\S.*$/gm) ?? []).length > 1
+    const isProse = !hasColumns || text.split('\n').some((line) => line.length > WIDEST_ROW)
+    const letters = hasColumns ? 'font-family: monospace; font-size: 13px' : 'font: inherit'
+    element.style.cssText = `${letters}; white-space: ${isProse ? 'pre-wrap' : 'pre'}`
   }
 }
 

@@ -13,6 +13,7 @@ import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { inquiry as inquiryData } from '../../../sample-server/data/modules/inquiry.ts'
 import { sampleNotice as sampleNotices } from '../../../sample-server/data/modules/sample-notice.ts'
+import { addGoods, choose, editBill } from '../../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import inquiry from './inquiry'
 import feedback from './inquiry-feedback'
@@ -130,6 +131,15 @@ test('an inquiry shows what all suppliers offer, and asks for it only where it i
   await edit.start()
   expect(edit.blocks.map(({ name }) => name)).toEqual(['product', 'attachment'])
   expect(server.requests.map(({ path }) => path)).not.toContain('inquire/get-feedback-detail')
+})
+
+test('an inquiry is looked after by whoever makes it, without a word of his', async () => {
+  const page = await editBill(inquiry)
+  await choose(page.head, 'custname', 'Istafield')
+  await addGoods(page, { goodscode: 'X1', goodsunit: 'PC', goodsnum: '3', price: '0' })
+  await page.save()
+  expect(overlay.content?.text).toBe('common.save_success')
+  expect(server.store.recordsOf(inquiryData).all.at(-1)?.opcode).toBe('boss')
 })
 
 test('an inquiry task and a sample notice follow the customer that is chosen for them', async () => {

@@ -4,8 +4,8 @@ import { textOf } from '@/core/json'
 import type { Bill } from '@/bills/model/bill'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldSources } from '@/bills/model/field-rule'
+import { contractRules, followContracts } from './contracts'
 import { findGoods } from './goods'
-import { importedNumbers } from './joined-numbers'
 import { costParts } from './parts'
 import {
   currentTime,
@@ -30,10 +30,10 @@ export function shippingHead({ date, rates, ...choice }: ShippingHead) {
     presets: { ...draftFields, [date]: { valueIfEmpty: currentTime } },
     rules: {
       ...customer.rules,
+      ...contractRules,
       moneykind: { rates },
-      contractno: importedNumbers,
-      custcontractno: importedNumbers,
     },
+    follow: followContracts,
   } satisfies EditRules
 }
 

@@ -1,5 +1,5 @@
 import { moduleIds } from '@/core/module-ids'
-import { roundToPrecision } from '@/core/decimals'
+import { addDecimals, roundToPrecision } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { asQuestion, translateKey } from '@/core/translations'
@@ -54,13 +54,16 @@ async function sumPaid(bill: Bill) {
   return sumUp(payments, (payment) => {
     const amount = Number(payment.paymoney) || 0
     if (!isInOther(payment, bill)) return amount
-    const rate = Number(payment.rmbratio) || rateOf(textOf(payment.moneykind))
-    return roundToPrecision((amount * rate) / rateOfRequest(bill), 2)
+    return roundToPrecision(amount * worthOfUnit(payment, bill), 2)
   })
 }
 
 const rateOfRequest = ({ head }: Bill) =>
   Number(head?.data.rmbrate) || rateOf(textOf(head?.data.moneykind))
+
+/** What the request counts for one unit of another currency. */
+const worthOfUnit = ({ rmbratio, moneykind }: JsonMap, bill: Bill) =>
+  (Number(rmbratio) || rateOf(textOf(moneykind))) / rateOfRequest(bill)
 
 /** Where the company has none, the numbers themselves are compared. */
 function rateOf(currency: string) {
@@ -72,8 +75,11 @@ function rateOf(currency: string) {
   }
 }
 
-/** What is proposed follows the currency that is chosen for a new line; what somebody has written there stays. */
-async function proposeRestAnew({ row, bill, signal }: RuleContext) {
+/**
+ * What is proposed follows the currency that is chosen for a new line, and the rate of the bank; what somebody has written
+ * there stays.
+ */
+async function proposeRestAnew({ row, bill, signal }: RuleContext, rmbratio?: unknown) {
   const amount = row.findFormField('paymoney')
   const isProposed = () => row.isNew && !row.isCopy && !amount?.assigned
   if (!amount || !isProposed()) return
@@ -81,10 +87,9 @@ async function proposeRestAnew({ row, bill, signal }: RuleContext) {
   amount.setFieldValue(undefined)
   const rest = await findOpenAmount(bill, 'reqmoney', sumPaid)
   if (signal.aborted || !isProposed() || rest <= 0) return
-  const rate = isInOther(row.data, bill)
-    ? rateOfRequest(bill) / rateOf(textOf(row.data.moneykind))
-    : 1
-  amount.setFieldValue(roundToPrecision(rest * rate, 2))
+  const { moneykind } = row.data
+  const worth = isInOther(row.data, bill) ? worthOfUnit({ moneykind, rmbratio }, bill) : 1
+  amount.setFieldValue(roundToPrecision(rest / worth, 2))
 }
 
 /** A new line begins with what is still to be paid, in the currency of the request. */
@@ -120,15 +125,26 @@ const paidPart: BlockKind = {
           if (field.isChangedByUser) await proposeRestAnew(context)
         },
       },
+      rmbratio: {
+        async run({ field }, context) {
+          if (field.isChangedByUser) await proposeRestAnew(context, field.value)
+        },
+      },
     },
   },
 }
+
+/** In another currency nobody can pay what is requested more exactly than to the cent. */
+const centsOfOthers = (bill: Bill) =>
+  recordsOfPart(bill, 'paid_detail')
+    .filter((payment) => isInOther(payment, bill))
+    .reduce((sum, payment) => sum + worthOfUnit(payment, bill) / 100, 0)
 
 /** More can be paid than was requested, but not by mistake. */
 async function confirmAmount(bill: Bill) {
   const paid = await sumPaid(bill)
   const requested = Number(bill.head?.data.reqmoney) || 0
-  if (paid <= requested) return true
+  if (addDecimals(paid, -requested) <= centsOfOthers(bill)) return true
   const actually = `${translateKey('payment.actually_paid')}(${paid})`
   const application = `${translateKey('payment.greater_than_application')}(${requested})`
   const question = asQuestion(`${actually}${application},${translateKey('payment.ok_to_save')}`)

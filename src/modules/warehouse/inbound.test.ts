@@ -190,6 +190,15 @@ test('the quantity of goods follows places that are copied or imported, too', as
   list?.additions[1]?.action?.()
   await vi.waitFor(() => expect(row.data.num).toBe(19))
   for (const path of Object.keys(answers)) server.disturb(path)
+
+  // What comes back can be put away later, but no more of it than there is.
+  const check = async (num: number) => {
+    enter(row, { num })
+    await row.settle()
+    return inboundBills.materialBack.checkBeforeSave?.(page.bill)
+  }
+  expect(await check(25)).toBe(true)
+  expect(await check(18)).toMatchObject({ field: { field_name: 'num' } })
 })
 
 const draftId = () => {
@@ -259,6 +268,13 @@ test('goods need no place in a warehouse that has none', async () => {
   }
   expect(await check('99')).toBe(true)
   expect(await check('1')).toMatchObject({ field: { field_name: 'num' } })
+
+  // Nor does anybody look for them where the company has done away with places.
+  currentSession().cache.forgetCachedValue('StoreConfig')
+  server.disturb('store/parameter', { body: '{"err_code":0,"result":[]}' })
+  expect(await check('1')).toBe(true)
+  server.disturb('store/parameter')
+  currentSession().cache.forgetCachedValue('StoreConfig')
 })
 
 test('a lot that is numbered by itself stays so when its goods are opened once more', async () => {
@@ -338,6 +354,30 @@ test('two who receive the same goods at once are told what no longer fits', asyn
   const [row] = mine.page.bill.blocks.find(({ kind }) => kind.goods)?.recordsOf() ?? []
   expect(row?.num).toBe(quantity + 2)
   expect(overlay.snackBar).toBe(`${row?.goodscode} warehouse.quantity_does_not_match`)
+})
+
+test('nobody puts goods into a place of the warehouse that a colleague has moved them out of', async () => {
+  const first = await open(purchase, -1, { source: fromNewest(631228, purchaseOrder, -5) })
+  enter(first.page.head, { storageid: '1' })
+  for (const row of first.rows) await fillPlace(first, row, { locationid: '101' })
+  await first.page.save()
+  const [mine, theirs] = [
+    await open(purchase, first.savedId()),
+    await open(purchase, first.savedId()),
+  ]
+  const choose = async (opened: Opened, locationid: string, instorageid?: string) => {
+    const [row] = opened.rows
+    if (!row) throw new Error('no goods')
+    await opened.places.load()
+    if (instorageid) enter(row, { instorageid })
+    await row.settle()
+    await fillPlace(opened, row, { locationid }, placesOf(opened.places, row)[0])
+    await opened.page.save()
+  }
+  await choose(theirs, '203', '2')
+  expect(overlay.snackBar).toBe('')
+  await choose(mine, '102')
+  expect(overlay.snackBar).toBe('warehouse.cargo_spacepublic.colonA-02warehouse.not_found!')
 })
 
 test('goods that a colleague adds meanwhile follow a corrected warehouse, too', async () => {

@@ -160,9 +160,8 @@ function inbound(moduleId: number, bill: Inbound): ModuleDefinition {
     formulaKey: `{${form}.FTTable1}`,
     formulaKind,
     head: { ...head(moduleId, storeType), ...(bill.imports && { imports: bill.imports }) },
-    ...(bill.isReturn
-      ? { mayLackFormulas: true }
-      : { checkBeforeSave: checkLocationQuantities(goingIn) }),
+    ...(bill.isReturn && { mayLackFormulas: true }),
+    checkBeforeSave: checkLocationQuantities(goingIn, { mayLackPlaces: !!bill.isReturn }),
     blocks: {
       product: goodsPart({
         keyField: 'instoreproductid',

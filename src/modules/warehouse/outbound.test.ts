@@ -150,6 +150,16 @@ test('the chosen places stay when somebody corrects the quantity', async () => {
   server.disturb('otherOutstore/storage')
 })
 
+test('cartons leave from where there are whole ones', async () => {
+  layOut('otherOutstore/storage', [100, 100])
+  const { row, taken } = await openWithGoods(1, '1')
+  enter(row, { unitrate: 12 })
+  enter(row, { goodsnum: 10 })
+  await row.settle()
+  server.disturb('otherOutstore/storage')
+  expect(taken()).toEqual([8, 2])
+})
+
 test.each([0, null])('goods that lie in no place (%s) leave from none', async (locationid) => {
   const result = [{ amount: 100, locationid, instorageid: 1 }]
   server.disturb('otherOutstore/storage', { body: JSON.stringify({ err_code: 0, result }) })

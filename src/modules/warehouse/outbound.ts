@@ -160,9 +160,8 @@ function outbound(moduleId: number, bill: Outbound): ModuleDefinition {
     formulaKey: `{${form}.FTTable1}`,
     head: head(bill),
     // What goes back to a supplier can be saved before all of it has its places, and need not have formulas.
-    ...(stockPath
-      ? { checkBeforeSave: checkLocationQuantities(goingOut) }
-      : { mayLackFormulas: true }),
+    ...(!stockPath && { mayLackFormulas: true }),
+    checkBeforeSave: checkLocationQuantities(goingOut, { mayLackPlaces: !stockPath }),
     blocks: {
       product: goodsPart({
         masterKey: 'outstoreid',

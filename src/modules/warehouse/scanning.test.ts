@@ -209,6 +209,18 @@ test('of an article that a notice has twice, each row gets its boxes', async () 
   }
 })
 
+test('scanned cartons keep the number of their pieces', async () => {
+  const { bill: notice, rows } = makeNotice(inboundNotice)
+  const cartons = rows.map((row) => ({ ...row, goodsunit: 'CTN', goodsnum: 10, unitrate: 12 }))
+  server.store.recordsOf(inboundNotice).putRows('product', notice, cartons)
+  const { goods, scan, read } = await startScanning(inboundBills.purchase)
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  await read(codeOf(rows[0]), 'scanImportBarcode')
+  fieldOf(scan.form, 'quantity').enterText('7')
+  expect(await scan.runScanImport()).toBe(true)
+  expect(goods.recordsOf()).toMatchObject([{ num: 7, unitrate: 12, stdnum: 84 }])
+})
+
 test('of several specifications with one code the user chooses', async () => {
   const { scan, read } = await startScanning(inboundBills.other)
   const data = { value: 'K1124', module_id: inboundBills.other.module_id }
@@ -606,6 +618,19 @@ test('an article leaves the place that the user has chosen', async () => {
     ])
   }
   for (const path of ['transfer/code', 'product/code', 'otherOutstore/storage']) {
+    server.disturb(path)
+  }
+})
+
+test('what lies in no place is moved from none', async () => {
+  const stock = [102, 0].map((inlocationid) => ({ inlocationid, allownum: 50, locaallownum: 50 }))
+  server.disturb('transfer/storage-detail', answer(stock))
+  const { goods, row } = await scanFromSecondPlace(movement, 'transfer/code', 0)
+  fieldOf(row, 'num').enterText('4')
+  await row?.settle()
+  const places = goods.childBlocks.find(({ name }) => name === 'detail')
+  expect(places?.recordsOf(row?.data)).toMatchObject([{ inlocationid: '0', stocknum: 4 }])
+  for (const path of ['transfer/code', 'otherOutstore/storage', 'transfer/storage-detail']) {
     server.disturb(path)
   }
 })

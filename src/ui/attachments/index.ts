@@ -35,7 +35,7 @@ export async function chooseFiles({ multiple, imagesOnly, extraSource }: FileSou
     ],
   )
   const files = (await chosen) ?? []
-  return imagesOnly ? takeVisible(files) : files
+  return imagesOnly ? [...(await takeVisible(files)).values()] : files
 }
 
 /** Lets the user take a picture; none when he doesn't. */
@@ -48,24 +48,26 @@ export async function takePicture() {
 }
 
 export async function pickPictures(multiple = false) {
-  return takeVisible(await pickPhotos(multiple))
+  return [...(await takeVisible(await pickPhotos(multiple))).values()]
 }
 
-/** What nobody could see is left out, and the user hears of it. */
-async function takeVisible(pictures: readonly File[]) {
+/** The pictures as everybody can see them, by what they were made of. The others are left out, and the user hears of it. */
+export async function takeVisible(pictures: readonly File[]) {
   const refused: string[] = []
   const reasons = new Set<string>()
   const visible = await Promise.all(
-    pictures.map((picture) =>
-      toCommonPicture(picture).catch((error: unknown) => {
+    pictures.map(async (picture): Promise<[File, File][]> => {
+      try {
+        return [[picture, await toCommonPicture(picture)]]
+      } catch (error) {
         refused.push(picture.name)
         reasons.add(reasonOf(error))
         return []
-      }),
-    ),
+      }
+    }),
   )
   if (refused.length) showWarningToast([refused.join(', '), ...reasons].join('\n'))
-  return visible.flat()
+  return new Map(visible.flat())
 }
 
 async function pickPhotos(multiple = false) {

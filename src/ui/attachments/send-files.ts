@@ -9,6 +9,11 @@ import { runJob } from '@/ui/overlay/job'
 /** Answers what became of the file; nothing when it didn't get through. */
 type SendFile<Result> = (file: File, options: UploadOptions) => Promise<Result | undefined>
 
+interface SendOptions {
+  /** Others see them at once, and nobody can take them back: who ends the job wants none of it to get there. */
+  isFinal?: boolean
+}
+
 /** So many are on their way at once: one that hangs holds up no other. */
 const LANES = 3
 
@@ -19,9 +24,10 @@ const LANES = 3
 export async function sendFiles<Result>(
   files: readonly File[],
   send: SendFile<Result>,
+  options: SendOptions = {},
 ): Promise<Result[]> {
   const results = new Map<File, Result>()
-  if (files.length) await sendInto(results, files, send)
+  if (files.length) await sendInto(results, files, send, options)
   return files.flatMap((file) => results.get(file) ?? [])
 }
 
@@ -29,6 +35,7 @@ async function sendInto<Result>(
   results: Map<File, Result>,
   files: readonly File[],
   send: SendFile<Result>,
+  options: SendOptions,
 ): Promise<void> {
   const { signal: life } = currentSession()
   const reasons = new Set<string>()
@@ -60,11 +67,15 @@ async function sendInto<Result>(
     await Promise.all(Array.from({ length: LANES }, sendNext))
     isCancelled = signal.aborted
   })
+  if (isCancelled && options.isFinal) {
+    for (const file of files) results.delete(file)
+    return
+  }
   const left = files.filter((file) => !results.has(file))
   const isMeant = isCancelled && files.length === 1
   if (!left.length || isMeant || life.aborted) return
   const names = left.map(({ name }) => name).join(', ')
   const question = translateKey('common.upload_failed_again', names)
   const text = [...reasons, question].filter(Boolean).join('\n')
-  if ((await showConfirmDialog(text)) === 'yes') await sendInto(results, left, send)
+  if ((await showConfirmDialog(text)) === 'yes') await sendInto(results, left, send, options)
 }

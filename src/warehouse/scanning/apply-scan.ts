@@ -86,7 +86,7 @@ export async function applyScannedQuantity(
     : addDecimals(quantity, isScanned(row) ? Number(row.data[side.quantity]) || 0 : 0)
   scanned.add(row)
   putGoods({ edited, block, row, side }, warehouse, filled)
-  write(row, { ...values, unitrate: 1, [side.quantity]: total })
+  write(row, { ...values, [side.quantity]: total })
   await row.settle()
   return row
 }

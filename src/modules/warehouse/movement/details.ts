@@ -112,8 +112,12 @@ async function loadPlaces(
   if (signal?.aborted) return
   // Goods that say where they lie know it better than the stock.
   const inlocationid = Number(row.data.locationid) || undefined
+  // Who asks for what lies in no place is told of all places.
+  const isInNone = textOf(row.data.locationid) === '0'
+  const unplaced = isInNone ? found.filter((place) => !Number(place.inlocationid)) : []
+  const offered = unplaced.length ? unplaced : found
   // Somebody who asked at the same time may have brought them.
-  const missing = placesOf(details, row).length ? [] : found
+  const missing = placesOf(details, row).length ? [] : offered
   changeRowsTogether(() => {
     for (const { id: _id, recguid: _guid, ...place } of missing) {
       const known = {
