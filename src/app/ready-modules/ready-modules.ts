@@ -9,7 +9,7 @@ import { preferences } from '@/platform/preferences'
 import { pages } from '@/ui/page-stack/pages'
 import { loadSharedSheets } from './shared-sheets'
 
-const MOST = 3
+const MOST = 8
 /** A page that has asked for nothing for so long rests. */
 const REST = 500
 

@@ -89,7 +89,7 @@ export async function requestFile(
   options: Omit<HttpRequest, 'method' | 'url'>,
   moves = 5,
 ): Promise<HttpResponse> {
-  const response = await sendHttp({ method: 'GET', url, ...options })
+  const response = await sendHttp({ method: 'GET', url, reads: true, ...options })
   const target = response.headers.get('location')
   if (response.status < 300 || response.status > 399 || !target || !moves) return response
   return requestFile(new URL(target, url).href, options, moves - 1)

@@ -61,10 +61,14 @@ export class CustomerListPage extends BillListPage {
   }
 
   protected override async load() {
+    // Nothing is drawn before it is known what must not be seen.
+    await Promise.all([importantFields(this.session).reload(), this.loadList()])
+  }
+
+  private async loadList() {
     const [approval, publicPool, claimApproval] = await Promise.all(
       [APPROVAL_OPTION, PUBLIC_POOL_OPTION, CLAIM_APPROVAL_OPTION].map(readSystemOption),
     )
-    await importantFields(this.session).reload()
     const isPoolShared = publicPool !== 1 && (publicPool !== 2 || hasUserRight(10035))
     const mayApprove = approval === 1 && hasUserRight(10021)
     const mayApproveClaims = claimApproval === 1 && hasUserRight(10033)

@@ -35,6 +35,8 @@ const SEND_PIECE = 0x20000
 const FILE_PIECE = 0x100000
 /** The server has waited too long for a request. */
 const REQUEST_TIMEOUT = 408
+/** How long a connection that has rested may stay silent before another one is asked as well. */
+const LONGEST_SILENCE = 2000
 const canUnpack = 'DecompressionStream' in globalThis
 
 /** A request as it goes out. */
@@ -62,8 +64,28 @@ export async function sendHttp(request: HttpRequest): Promise<HttpResponse> {
   const message = { url, head: requestHead(method, url, headers), start, file, size }
 
   const rested = request.reads && !onChunk ? takeRestingConnection(url) : undefined
-  const answer = rested && (await answerOnRested(rested, request, message))
-  return answer ?? exchange(await HttpConnection.open(url, request), request, message)
+  const opened = async () => exchange(await HttpConnection.open(url, request), request, message)
+  if (!rested) return opened()
+  const { connection, isSure } = rested
+  const answering = answerOnRested(connection, request, message)
+  if (isSure || (await saysSomething(connection))) return (await answering) ?? opened()
+
+  let isSettled = false
+  const first = answering.finally(() => (isSettled = true))
+  // By then the rested one may serve another request.
+  const other = opened().finally(() => isSettled || connection.close())
+  return Promise.race([other, first.then((answer) => answer ?? other)])
+}
+
+/** Whether there is any sign of an answer within a short time, were it that the server has hung up. */
+function saysSomething(connection: HttpConnection) {
+  return new Promise<boolean>((resolve) => {
+    const waiting = setTimeout(() => resolve(false), LONGEST_SILENCE)
+    void connection.listen().then(() => {
+      clearTimeout(waiting)
+      resolve(true)
+    })
+  })
 }
 
 /** Nothing if the server has given the connection up meanwhile. */

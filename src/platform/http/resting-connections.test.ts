@@ -1,6 +1,6 @@
 import net from 'node:net'
 import { gzipSync } from 'node:zlib'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { listenForTest } from '../../../tests/unit/listen.ts'
 import { allowRestingConnections, HttpError, sendHttp, type HttpRequest } from './index'
 
@@ -118,4 +118,14 @@ test('six connections rest, and none while the app is in the background', async 
   await send()
   await send()
   expect(new Set(arrivals).size).toBe(12)
+})
+
+test('a connection that has died without a word, as after a long rest, holds nothing up', async () => {
+  const { arrivals, send } = await serving(saying(ok), () => {})
+  expect(await send()).toBe('ok')
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 30_000 })
+  const answer = await send()
+  vi.useRealTimers()
+  expect([answer, await send()]).toEqual(['ok', 'ok'])
+  expect(arrivals).toEqual(['GET 1', 'GET 1', 'GET 2', 'GET 3'])
 })
