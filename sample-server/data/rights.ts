@@ -113,7 +113,7 @@ const roles = {
   },
   accountant: {
     full: [...everybody, ...money, 'settlement', 'invoice'],
-    view: ['customer', 'product', 'sale', 'purchase', 'shipment'],
+    view: ['customer', 'product', 'sale', 'purchase', 'shipment', 'declaration'],
     has: [costs, salesPrices],
   },
   quality: {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { billModules } from './modules/index.ts'
 import type { BillModule, Row } from './modules/module.ts'
+import { payCent } from './modules/pay-cent.ts'
 import { production } from './modules/production.ts'
 import { sale, storyContractId } from './modules/sale.ts'
 
@@ -81,6 +82,22 @@ test('the papers of a shipment are worth what the contract is, and suppliers inv
     worthOf('settlement', 'invoicemoney'),
   ]).toEqual([expect.closeTo(total, 2), expect.closeTo(total, 2), expect.closeTo(total, 2)])
   expect(worthOf('invoice', 'noticemoney')).toBeCloseTo(worthOf('purchase', 'totalprice'), 2)
+})
+
+test('an export earns what its lists tell, and no more than the customer has paid', () => {
+  const { makeRecords, tables } = payCent
+  for (const bill of makeRecords()) {
+    const worthOf = (table: string) =>
+      (tables[table]?.(bill) ?? []).reduce(
+        (total, { amount, exchangerate }) => total + Number(amount) * Number(exchangerate),
+        0,
+      )
+    const [received = 0, refund = 0] = ['exchangeactual', 'tax'].map(worthOf)
+    const costs = ['tradepayable', 'inventorycost', 'feepayable', 'other'].map(worthOf)
+    const profit = costs.reduce((rest, cost) => rest - cost, received + refund)
+    expect(bill.lramt).toBeCloseTo(profit, 1)
+    expect(profit).toBeLessThan(received)
+  }
 })
 
 test('a factory learns neither what customers pay nor whom to call there', () => {

@@ -202,6 +202,20 @@ test('who rejects a bill once more without an answer doesn’t reject what was m
   expect(countSent()).toBe(sent)
 })
 
+test('a bill that was submitted anew since the answer got lost is passed anew', async () => {
+  const { page, ids } = await choose(1)
+  const [id = 0] = ids
+  server.disturb('review/exec', { loseAnswer: true })
+  server.disturb('approval/get-data', { status: 503, body: '{}' })
+  await page.approve('aotPass', page.chosen)
+  server.disturb('review/exec')
+  server.disturb('approval/get-data')
+  log(id, ['xuhan', 'Hannah'], 1)
+  change(id, pending)
+  await page.approve('aotPass', page.chosen)
+  expect(contracts.find(id)).toMatchObject({ approvestatus: '2' })
+})
+
 test('what the server does not accept stays in the list, what it could not do stays chosen', async () => {
   const { page, list } = await choose(1)
   const [chosen] = page.chosen

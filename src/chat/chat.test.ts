@@ -1,9 +1,17 @@
 import { pause } from '@/core/pause'
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
-import { currentSession, login, signOut, startSignedInSession } from '@/core/session'
+import {
+  currentSession,
+  login,
+  onSignInLost,
+  signInAgain,
+  signOut,
+  startSignedInSession,
+} from '@/core/session'
 import { pickFiles } from '@/platform/pickers'
 import { overlay } from '@/ui/overlay'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
+import { Refusal } from '../../sample-server/calls.ts'
 import { frameKinds } from '../../sample-server/chat/chat.ts'
 import { Conversation } from './conversation/conversation'
 import { outbox } from './conversation/outbox'
@@ -209,6 +217,23 @@ it('connects with a new token when the old one has expired', async () => {
   expect(currentSession().token).not.toBe(token)
   say('still there')
   await vi.waitFor(() => expect(shown(1)).toEqual(['still there']))
+})
+
+it('has the user sign in again, whatever status tells that the server has forgotten him', async () => {
+  const caller = vi.spyOn(server.store, 'findCaller').mockImplementation(() => {
+    throw new Refusal(403, { zh: '', en: '' })
+  })
+  const causes: unknown[] = []
+  onSignInLost(async (session, cause) => {
+    causes.push(cause)
+    caller.mockRestore()
+    await signInAgain(session, 'demo123')
+  })
+  server.store.forgetTokens()
+  messageSocket().closeChannel()
+  await disconnected()
+  await vi.waitFor(() => expect(messageSocket().isOpen).toBe(true))
+  expect(causes).toEqual([{ background: true }])
 })
 
 it('keeps what is typed, waits for a connection, and leaves one alone that came after the message', async () => {

@@ -291,6 +291,37 @@ test('a second shipment of the same customer comes into a declaration without a 
   await page.edited.imports.importRecords(310103, { ids: [`${second.id}`] })
   await vi.waitFor(() => expect(Number(totals?.tqty)).toBeGreaterThan(before))
   expect(showConfirmDialog).not.toHaveBeenCalled()
+
+  // It is for the contracts of both now, until the goods of one are gone again.
+  const goods = partOf(page.bill, 'product')
+  const rows = [...goods.table.rows.values()]
+  const numbers = [...new Set(rows.map(({ data }) => data.salecontractno))]
+  expect(numbers).toHaveLength(2)
+  expect(page.head.data.contractno).toBe(numbers.join())
+  const wrong = rows.filter(({ data }) => data.salecontractno === numbers[0])
+  goods.removeRecords(...wrong.map(({ recordId }) => recordId))
+  await vi.waitFor(() => expect(page.head.data.contractno).toBe(numbers[1]))
+})
+
+test('a stored shipment of two contracts names both when more goods of one come', async () => {
+  const contracts = server.store.recordsOf(sale)
+  const isOpen = (row: Record<string, unknown>) =>
+    row.execstatus === '1' &&
+    server.store.leftBy([3000, 3001])(contracts.rowsOf('product', row)).length > 0
+  const { id, contractno } = contracts.all.findLast(isOpen) ?? {}
+  const shipments = server.store.recordsOf(sampleShipment)
+  const stored = shipments.find(6) ?? {}
+  const [row] = shipments.rowsOf('product', stored)
+  const salecontractno = `${textOf(contractno)},SC-2`
+  shipments.put({ ...stored, salecontractno })
+  shipments.putRows('product', stored, [
+    { ...row, contractno },
+    { ...row, id: 6999, recguid: 'other', contractno: 'SC-2' },
+  ])
+  const { page } = await open(shipment, 6)
+  await page.edited.imports.importRecords(300101, { ids: [textOf(id)] })
+  expect(partOf(page.bill, 'product').table.rows.size).toBeGreaterThan(2)
+  expect(page.head.data.salecontractno).toBe(salecontractno)
 })
 
 const pickSender = (documents: RecordRowModel, name: string, key: unknown) =>

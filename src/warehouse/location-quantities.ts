@@ -46,8 +46,10 @@ export const checkLocationQuantities =
 
 /** One keeper can have moved goods while another one chose their place. */
 function findStray(places: BillBlock, { warehouse }: StockSide) {
-  const isStray = (place: RecordRowModel) =>
-    place.isModified && liesElsewhere(place, textOf(places.ownerOf(place)?.data[warehouse]))
+  const isStray = (place: RecordRowModel) => {
+    const chosen = place.isModified && warehouseKey(places.ownerOf(place)?.data[warehouse])
+    return !!chosen && liesElsewhere(place, chosen)
+  }
   const place = [...places.table.rows.values()].find(isStray)
   const field = place?.findFormField('locationid')
   const name = withCaption('warehouse.cargo_space', field?.text)

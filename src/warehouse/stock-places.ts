@@ -8,8 +8,9 @@ import type { FieldRule, FieldRules, RuleContext } from '@/bills/model/field-rul
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
 import { readWarehouseParam, warehouseParams } from './parameters'
-import { goingOut, placedIn, placesBelow, placesOf, warehouseKey } from './places'
+import { goingOut, placedIn, placesBelow, placesOf, sumOf, warehouseKey } from './places'
 import { numbersBefore, replaceNumbers } from './replaced-numbers'
+import { areMoved } from './standing'
 
 /** Spreads a quantity over places in their order, each as far as it goes: how much every one of them gives. */
 export function spread(quantity: number, limits: readonly number[]) {
@@ -154,13 +155,29 @@ const placeKey = ({ locationid }: JsonMap) => textOf(locationid) || '0'
 
 const amountIn = (entry?: JsonMap) => Number(entry?.amount) || 0
 
-/** How many of the goods there are: the stock counts pieces, and the goods perhaps cartons. */
-function limitIn(entry: JsonMap | undefined, goods: RecordRowModel) {
-  const pieces = Number(goods.data.unitrate) || 1
-  if (pieces === 1) return amountIn(entry)
-  // Who wants whole cartons gets no halves of them.
-  const parts = Number.isInteger(quantityOf(goods)) ? 1 : 100
-  return Math.floor(settleDecimal((amountIn(entry) / pieces) * parts)) / parts
+/** The stock counts pieces, and the goods perhaps cartons. */
+const piecesIn = ({ data }: RecordRowModel) => Number(data.unitrate) || 1
+
+/** Tells how many of the goods there are for them, where other rows of the bill may take some of the same. */
+function limitsFor(goods: RecordRowModel, places: BillBlock) {
+  const isRival = (row: RecordRowModel) =>
+    row !== goods && whereabouts(row) === whereabouts(goods) && !areMoved(row, places)
+  const rivals = [...(places.above?.table.rows.values() ?? [])].filter(isRival)
+  const taken = rivals.flatMap((row) =>
+    placesOf(places, row).map(({ data }) => ({
+      key: placeKey(data),
+      pieces: piecesIn(row) * Number(data.stocknum ?? 0),
+    })),
+  )
+  return (entry: JsonMap = {}) => {
+    const here = taken.filter(({ key }) => key === placeKey(entry))
+    const left = addDecimals(amountIn(entry), -sumOf(here, 'pieces'))
+    const pieces = piecesIn(goods)
+    if (pieces === 1) return left
+    // Who wants whole cartons gets no halves of them.
+    const parts = Number.isInteger(quantityOf(goods)) ? 1 : 100
+    return Math.floor(settleDecimal((left / pieces) * parts)) / parts
+  }
 }
 
 /** What a place keeps of what was found there. */
@@ -171,6 +188,7 @@ const stockIn = (entry?: JsonMap) => ({
 
 /** The places of the goods, and if these don't have enough all others where such goods lie. */
 function findSources(places: BillBlock, goods: RecordRowModel, stock: readonly JsonMap[]) {
+  const limitIn = limitsFor(goods, places)
   const others = [...stock]
   const known = placesOf(places, goods).map((place): Source => {
     const index = others.findIndex((entry) => placeKey(entry) === placeKey(place.data))
@@ -180,12 +198,12 @@ function findSources(places: BillBlock, goods: RecordRowModel, stock: readonly J
       const field = place.findFormField(name)
       if (field && field.value !== value) field.setFormFieldValue(value)
     }
-    return { place, limit: limitIn(entry, goods) }
+    return { place, limit: limitIn(entry) }
   })
   const room = known.reduce((sum, { limit }) => addDecimals(sum, limit), 0)
   if (known.length && room >= quantityOf(goods)) return known
   const added = others.flatMap((entry) => {
-    const limit = limitIn(entry, goods)
+    const limit = limitIn(entry)
     const values = {
       instorageid: Number(goods.data[goingOut.warehouse]),
       locationid: placeKey(entry),

@@ -133,6 +133,7 @@ export const invoice = billModule(3103, {
   },
   parts: [arrivals, ticket, issuer, income, summary, fees, attachments()],
   settings: {
+    isShared: true,
     imports: [
       { kind: 310305, from: 501 },
       { kind: 310309, from: 100, ofSuppliers: true },

@@ -1,7 +1,7 @@
 import type { Row } from '../forms/form.ts'
 import { billModule } from './bill.ts'
 import type { ModuleId } from './catalogue.ts'
-import { round } from './goods.ts'
+import { quantityOf, round } from './goods.ts'
 import { moduleOf } from './module.ts'
 import { attachments, table } from './parts.ts'
 import { after } from './sample-bills.ts'
@@ -33,7 +33,7 @@ const sums: Record<string, Sum> = {
   tax: { caption: ['退税', 'Tax refund'], from: 3209, amount: 'amount' },
   other: { caption: ['其他', 'Others'], from: 3208, amount: 'amount' },
   claim: { caption: ['索赔', 'Claims'] },
-  'inventory-cost': { caption: ['库存成本', 'Costs of storing'] },
+  'inventory-cost': { caption: ['库存成本', 'Goods from stock'] },
 }
 
 /** What the bills of a contract say, each in its own currency. */
@@ -45,7 +45,7 @@ function listSum({ from, amount = '', rows }: Sum, contractno: unknown): Row[] {
   return bills.flatMap((bill) =>
     (rows ? (module?.tables[rows]?.(bill) ?? []) : [bill]).map((row) => ({
       remark: bill[module?.numberField ?? ''],
-      custname: bill.custname,
+      custname: bill.custname ?? bill.producername,
       moneykind: bill.moneykind,
       exchangerate: bill.exchangerate ?? bill.rmbrate ?? 1,
       amount: row[amount],
@@ -57,6 +57,12 @@ function listSum({ from, amount = '', rows }: Sum, contractno: unknown): Row[] {
 const worthOf = (name: string, contractno: unknown) => {
   const rows = sums[name] ? listSum(sums[name], contractno) : []
   return rows.reduce((sum, row) => sum + Number(row.amount) * Number(row.exchangerate), 0)
+}
+
+/** What the goods have cost that nobody has bought for the contract: they were made, or lay in the warehouse. */
+const costOfStock = (goods: Row[], contractno: unknown) => {
+  const cost = goods.reduce((sum, row) => sum + quantityOf(row) * Number(row.costprice), 0)
+  return Math.max(round(cost - worthOf('trade-payable', contractno), 2), 0)
 }
 
 const parts = Object.entries(sums).map(([name, sum], index) => {
@@ -71,7 +77,11 @@ const parts = Object.entries(sums).map(([name, sum], index) => {
       remark: ['单据号', 'Bill', 'text', { length: 50 }],
       custname: ['往来单位', 'Company', 'text', { length: 200 }],
     },
-    rows: ({ contractno }) => listSum(sum, contractno),
+    rows({ contractno }, goods) {
+      if (name !== 'inventory-cost') return listSum(sum, contractno)
+      const amount = costOfStock(goods, contractno)
+      return amount ? [{ remark: contractno, moneykind: '1', exchangerate: 1, amount }] : []
+    },
   })
 })
 
@@ -88,11 +98,15 @@ export const payCent = billModule(4500, {
   overview: 'jsdno custname contractno lramt moneykind',
   goods: { master: 'dtlid' },
   parts: [...parts, attachments()],
-  bills: after(3102, { days: 25 }),
-  values({ source: { contractno } }) {
+  bills: after(3102, {
+    days: 25,
+    when: ({ contractno }) => worthOf('exchange-actual', contractno) > 0,
+  }),
+  values({ source: { contractno } }, goods) {
     const worth = (name: string) => worthOf(name, contractno)
     const income = worth('exchange-actual') + worth('tax')
-    const costs = worth('trade-payable') + worth('fee-payable') + worth('other')
+    const bought = worth('trade-payable') + costOfStock(goods, contractno)
+    const costs = bought + worth('fee-payable') + worth('other')
     return { moneykind: '1', lramt: round(income - costs, 2) }
   },
 })

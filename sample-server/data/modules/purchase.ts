@@ -17,9 +17,14 @@ const soldByContract = {
   leftBy: suppliedBy,
 } satisfies Partial<Import>
 
-const packing = {
+const packingOfContract = {
   inPlace: toPacking,
-  caption: { zh: '导入配件', en: 'Import accessories' },
+  caption: { zh: '从销售合同导入配件', en: 'Accessories for a sales contract' },
+} satisfies Partial<Import>
+
+const packingOfTask = {
+  inPlace: toPacking,
+  caption: { zh: '从任务单导入配件', en: 'Accessories for a task order' },
 } satisfies Partial<Import>
 
 export const purchase = billModule(2101, {
@@ -62,9 +67,9 @@ export const purchase = billModule(2101, {
     ],
     imports: [
       { ...boughtGoods, ...soldByContract, kind: 210106, event: 210151, menu: '采购成品' },
-      { ...boughtGoods, ...soldByContract, ...packing, kind: 210117, event: 210156 },
+      { ...boughtGoods, ...soldByContract, ...packingOfContract, kind: 210117, event: 210156 },
       { ...boughtGoods, ...plannedByTask, kind: 210105, event: 210150 },
-      { ...boughtGoods, ...plannedByTask, ...packing, kind: 210112, event: 210152 },
+      { ...boughtGoods, ...plannedByTask, ...packingOfTask, kind: 210112, event: 210152 },
       { kind: 210103, from: 501 },
       { kind: 201121, detail: 2011211, from: 100, ofSuppliers: true },
       { kind: 210134, from: 100, table: 'contact', ofSuppliers: true },

@@ -20,6 +20,7 @@ export const settlement = billModule(3102, {
   },
   parts: [carriage('billid'), documents('billid'), sums, costs, income, fees, attachments()],
   settings: {
+    isShared: true,
     imports: [
       { kind: 310203, from: 3001, leftBy: [3102], with: ['rates', 'sums'], menu: '生成结汇' },
       { kind: 310204, from: 501 },

@@ -31,6 +31,8 @@ import type { ImportScheme, ImportSource } from '../model/import-scheme'
 import { ImportLoader } from './import-loader'
 import { ImportWriter, type ImportedRecord } from './import-writer'
 import {
+  giveUpCurrency,
+  hasGoods,
   takeUpCurrency,
   tellOtherOwners,
   tellRepeatedGoods,
@@ -238,6 +240,7 @@ export class BillImporter implements RuleImports {
       const loaded = await new ImportLoader(request, this.isFilled, this.lastGoods).load()
       const node = this.isFilled ? withoutOwnCards(loaded) : loaded
       const heads = findGoods(node) && (await this.findHeads(node, request))
+      if (heads && node.table !== edited.bill) giveUpCurrency(edited.bill)
       const isOver = () => edited.isClosed || isGivenUp(request)
       if (isOver() || !(await this.isWanted(node, request, heads)) || isOver()) return 0
       const write = () =>
@@ -274,15 +277,14 @@ export class BillImporter implements RuleImports {
     const { detail, source, isFromBills } = request
     const { bill } = this.edited
     if (!findGoods(node)) return true
-    const hasGoods = bill.blocks.some(({ kind, table }) => kind.goods && table.rows.size)
     const records = `${detail.import_kind} ${source.ids.join()}`
     // Goods alone would count in the currency that the bill has already.
-    const replacesHead = !hasGoods && node.table === bill
+    const replacesHead = !hasGoods(bill) && node.table === bill
     const isKnown = this.admitted.has(records)
     const others = heads && !isKnown ? tellOtherOwners(bill, heads, { replacesHead }) : []
     const details = [
       ...others,
-      ...tellReplacedAmounts(node, hasGoods),
+      ...tellReplacedAmounts(node, bill),
       ...(isFromBills ? tellRepeatedGoods(node) : []),
     ]
     if (!details.length) return true

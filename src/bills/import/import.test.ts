@@ -620,6 +620,15 @@ describe('a second quotation', () => {
     expect(page.head.data).toMatchObject({ moneykindid: '3', exchangerate: 8.2314 })
     const told = await answerImport('no', page, 'product', '从报价单导入', { ids: ['596'] })
     expect([told, goodsOf(page).length]).toEqual([['common.import_differs'], 7])
+
+    // Its currency goes with its goods.
+    vi.mocked(showConfirmDialog).mockClear()
+    clear(page)
+    await runImport(page, 'product', '从报价单导入', { ids: ['596'] })
+    await vi.waitFor(() => expect(goodsOf(page)).not.toEqual([]))
+    await page.head.settle()
+    expect(showConfirmDialog).not.toHaveBeenCalled()
+    expect(page.head.data).toMatchObject({ moneykindid: '2', usdrate: 1 })
   })
 
   test('has it also where both are chosen at once', async () => {

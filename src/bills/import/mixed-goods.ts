@@ -27,14 +27,28 @@ export function tellOtherOwners(
   })
 }
 
+/** What currencies were when bills took them up from their goods. */
+const takenUp = new WeakMap<FormField, unknown>()
+
 /** A bill that has no currency yet counts in that of the first goods, which the next ones have to fit. */
 export function takeUpCurrency({ head }: Bill, records: ImportNode) {
   const currency = findCurrency(head)
   if (!currency || readCaption(currency, currency.value)) return
   const values = records.rows.map((row) => sourceValue(records, row, currency))
   currency.setFormFieldValue(values.find((value) => readCaption(currency, value)))
+  takenUp.set(currency, currency.value)
   head?.findKeysOfImported([currency])
 }
+
+/** A currency that has only come with goods goes with them. */
+export function giveUpCurrency(bill: Bill) {
+  const currency = findCurrency(bill.head)
+  if (!currency?.value || currency.isChangedByUser || hasGoods(bill)) return
+  if (takenUp.get(currency) === currency.value) currency.setFormFieldValue(undefined)
+}
+
+export const hasGoods = ({ blocks }: Bill) =>
+  blocks.some(({ kind, table }) => kind.goods && table.rows.size > 0)
 
 const findCurrency = (head: RecordRowModel | undefined) =>
   head?.fields.find(({ definition }) => isCurrency(definition))
@@ -68,14 +82,14 @@ function readCaption({ dictionary }: FormField, value: unknown) {
 }
 
 /** Amounts and rates of which a bill has one, such as a discount, that those of the records would replace. */
-export function tellReplacedAmounts({ below }: ImportNode, hasGoods: boolean): string[] {
+export function tellReplacedAmounts({ below }: ImportNode, bill: Bill): string[] {
   return below.flatMap((part) => {
     const { mappings, rows } = part
     const [source] = rows
     const card = findCard(part)
     if (!source || !card || sumsUpGoods(part)) return []
     // Those of goods that were cleared are nobody's any more.
-    if (!hasGoods && wasFilledByImport(card)) return []
+    if (!hasGoods(bill) && wasFilledByImport(card)) return []
     return mappings.flatMap(({ source: name, target, fixed }) => {
       const field = card.findFormField(target)
       if (!field?.is_visible || field.isFromDictionary || !Number(field.value)) return []

@@ -25,10 +25,16 @@ export interface Review {
 /** In milliseconds: a server that is slow to tell its log must not keep anybody from his work. */
 const LOG_TIMEOUT = 5_000
 
+/** How often the user has taken a step with some records, and how often these were submitted. */
+interface LogCounts {
+  steps: number
+  submissions: number
+}
+
 /** What the user has sent of one operation on some records. */
 interface SentReview {
-  /** How often their logs told of it before; missing where they can't be asked. */
-  known?: number | undefined
+  /** What their logs told before; missing where they can't be asked. */
+  known?: LogCounts | undefined
   /** No answer came: the server may have done it. */
   isUnanswered: boolean
 }
@@ -107,14 +113,16 @@ export class ReviewModel {
 
   /**
    * Whether the server has done a step that it never answered. Where the record stands doesn't tell: the next step may ask
-   * the same user again. The log tells of each.
+   * the same user again. The log tells of each. What was submitted anew since still waits for him.
    */
   async hasArrived(review: Sent) {
     const sent = this.sentOf(review)
-    if (!sent.isUnanswered || sent.known === undefined) return false
-    if (((await this.countInLog(review)) ?? 0) <= sent.known) return false
+    const { isUnanswered, known } = sent
+    if (!isUnanswered || !known) return false
+    const now = await this.countInLog(review)
+    if (!now || now.steps <= known.steps) return false
     sent.isUnanswered = false
-    return true
+    return now.submissions <= known.submissions
   }
 
   /** For records that have gone another way: what was never answered has not arrived. */
@@ -122,15 +130,21 @@ export class ReviewModel {
     this.sentOf(review).isUnanswered = false
   }
 
-  /** How often the user has taken a step with some records; undefined: the server doesn't tell. */
-  private async countInLog({ operation, ids }: Sent) {
+  /** Undefined: the server doesn't tell. */
+  private async countInLog({ operation, ids }: Sent): Promise<LogCounts | undefined> {
     if (!this.steps.includes(operation)) return undefined
-    const isToldOf = ({ op_code, operation_type }: JsonMap) =>
-      equalsIgnoringCase(textOf(op_code), this.session.userName) &&
-      Number(operation_type) === approvalOperationKinds.indexOf(operation)
+    const isOwn = ({ op_code }: JsonMap) =>
+      equalsIgnoringCase(textOf(op_code), this.session.userName)
     try {
       const logs = await Promise.all(ids.map((id) => this.loadLog(id, LOG_TIMEOUT)))
-      return logs.flat().filter(isToldOf).length
+      const entriesOf = (kind: ApprovalOperationKind) =>
+        logs
+          .flat()
+          .filter((entry) => Number(entry.operation_type) === approvalOperationKinds.indexOf(kind))
+      return {
+        steps: entriesOf(operation).filter(isOwn).length,
+        submissions: entriesOf('aotReferAudit').length,
+      }
     } catch (error) {
       debugLog('countInLog: ', error)
       return undefined

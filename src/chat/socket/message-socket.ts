@@ -91,9 +91,9 @@ export class MessageSocketService {
     try {
       return await openWebSocket({ url, headers: { token }, signal })
     } catch (error) {
-      // The server's clock may be ahead: with the next attempt goes a new token.
-      if (error instanceof SocketRefused && error.status === 401) {
-        await session.renewToken(token, { background: true })
+      // The server's clock may be ahead, or it has started anew: with the next attempt goes a new token.
+      if (error instanceof SocketRefused && mayMeanToken(error.status)) {
+        await session.replaceToken(token, error.status, { background: true })
       }
       throw error
     }
@@ -108,6 +108,9 @@ export class MessageSocketService {
 }
 
 export const messageSocket = perSession((session) => new MessageSocketService(session))
+
+/** Rather than that the server is out of order, or knows no such connection. */
+const mayMeanToken = (status: number) => status >= 400 && status < 500 && status !== 404
 
 /** Nothing without a server, and for an address that is none of the web. */
 function buildMessageSocketAddress({ server }: Pick<UserSession, 'server'>) {

@@ -340,11 +340,14 @@ export class ServerRequests extends Model {
     return outcome
   }
 
-  /** Answers whether there is another token by now, if the one of a refused request was the reason. */
-  private async replaceToken(used: string, code: number) {
-    if (code === UNAUTHORISED) return this.renewToken(used)
+  /**
+   * Answers whether there is another token by now, if the one of a refused request was the reason. `background`: for
+   * something that the user hasn't asked for.
+   */
+  async replaceToken(used: string, code: number, { background = false } = {}) {
+    if (code === UNAUTHORISED) return this.renewToken(used, { background })
     const isAccepted = this.token === used ? await this.checkToken(used) : undefined
-    if (isAccepted === false) return this.renewToken(used)
+    if (isAccepted === false) return this.renewToken(used, { background })
     // Servers also accept one that they only exchange any more.
     const mayBeOver = isAccepted && Date.now() - this.takenAt > HOUR
     if (mayBeOver && this.token === used) await this.refreshToken().catch(debugLog)
@@ -362,17 +365,14 @@ export class ServerRequests extends Model {
     return isAccepted
   }
 
-  /**
-   * Gets another token in place of one that the server has refused. Answers whether there is one. `background`: for
-   * something that the user hasn't asked for.
-   */
-  async renewToken(refused: string, { background = false } = {}) {
+  /** Gets another token in place of one that the server has refused. Answers whether there is one. */
+  private async renewToken(refused: string, cause: { background: boolean }) {
     try {
       if (this.token === refused) await this.refreshToken()
     } catch (error) {
       debugLog('renewToken: ', error)
       // Without an answer nobody knows whether the sign-in is over.
-      if (!mayHaveArrived(error) && this.token === refused) await this.signInAgain({ background })
+      if (!mayHaveArrived(error) && this.token === refused) await this.signInAgain(cause)
     }
     return !!this.token && this.token !== refused
   }

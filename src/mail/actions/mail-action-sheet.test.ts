@@ -29,3 +29,15 @@ it.each([
   const titles = vi.mocked(showActionGrid).mock.lastCall?.[0].map(({ title }) => title)
   expect(titles?.includes(translateKey('public.edit'))).toBe(expected)
 })
+
+it.each([
+  ['xuhan', ['mail.add_as_new_customer', 'mail.add_as_new_contact']],
+  ['accountant', ['mail.add_as_new_contact']],
+  ['buyer', []],
+])('%s is offered only what he may do with customers: %j', async (user, expected) => {
+  await startSignedInSession(await login('demo123', user))
+  const context = { from: 'list', rules: undefined, onListChanged() {} } as const
+  await showMailActionSheet({ ...newMailRecord(), ...received }, context)
+  const titles = vi.mocked(showActionGrid).mock.lastCall?.[0].map(({ title }) => title) ?? []
+  expect(titles.filter((title) => title.startsWith('mail.add_as'))).toEqual(expected)
+})

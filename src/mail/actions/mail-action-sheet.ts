@@ -1,4 +1,6 @@
+import { moduleIds } from '@/core/module-ids'
 import { translateKey } from '@/core/translations'
+import { getPermittedModuleHandler } from '@/bills/registry/module-handlers'
 import { hasUserRight } from '@/bills/rights'
 import { showActionGrid } from '@/ui/menus/action-grid'
 import { tryOperation } from '@/ui/overlay/run-operation'
@@ -54,6 +56,8 @@ const isReceived = ({ in_out }: MailRecord) => in_out === '0'
 const isAnswerable = (mail: MailRecord) => isReceived(mail) && (mail.group_id ?? 0) >= 0
 const isInInbox = ({ group_id }: MailRecord) => (group_id ?? boxIds.inbox) === boxIds.inbox
 const mayDistribute = () => hasUserRight(DISTRIBUTE)
+/** Buyers have none. */
+const customerModule = () => getPermittedModuleHandler(moduleIds.customer)
 const isUnsent = ({ in_out, group_id, approve_status }: MailRecord) =>
   in_out === '1' &&
   group_id === boxIds.drafts &&
@@ -163,13 +167,14 @@ const mailActions: readonly MailAction[] = [
   {
     title: 'mail.add_as_new_customer',
     icon: 'person_add',
-    isOffered: (mail) => !hasCustomer(mail),
+    // Else he would fill in a form that nobody takes from him.
+    isOffered: (mail) => !hasCustomer(mail) && !!customerModule()?.canAdd,
     run: addAsCustomer,
   },
   {
     title: 'mail.add_as_new_contact',
     icon: 'contact_mail',
-    isOffered: (mail) => !hasCustomer(mail),
+    isOffered: (mail) => !hasCustomer(mail) && !!customerModule(),
     run: addAsContact,
   },
   { title: 'mail.view_customers', icon: 'contacts', isOffered: hasCustomer, run: viewCustomer },

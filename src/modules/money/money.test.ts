@@ -212,10 +212,43 @@ test('what is still to be paid goes by the rate of the request', async () => {
     await row.settle()
     expect(row.data.paymoney).toBe(amount)
   }
+  // The bank has a rate of its own.
+  await pick(row, 'moneykind', '3')
+  await row.settle()
+  row.findFormField('rmbratio')?.enterText('8')
+  await row.settle()
+  expect(row.data.paymoney).toBe(437.5)
   row.findFormField('paymoney')?.enterText('70')
   await pick(row, 'moneykind', '1')
   await row.settle()
   expect(row.data.paymoney).toBe(70)
+})
+
+test('whoever pays the rest in another currency is not asked for the cents that are left over there', async () => {
+  vi.mocked(showConfirmDialog).mockClear()
+  const payments = server.store.recordsOf(paymentsOfServer)
+  const record = payments.all.findLast((row) => row.approvestatus === '2' && row.execstatus === '1')
+  if (!record) throw new Error('no payment')
+  payments.put({ ...record, reqmoney: 100, moneykind: '1', rmbrate: 1 })
+  payments.putRows('paid_detail', record, [])
+  const only = { title: '', parts: ['paid_detail'] }
+  const leave = vi.fn()
+  const page = new BillEditPage(
+    payment,
+    new BillEditRouteArgs(Number(record.id), undefined, { only }),
+    leave,
+  )
+  await page.start()
+  const [part] = page.blocks
+  const row = part?.addRecord()
+  if (!part || !row) throw new Error('no row')
+  await page.edited.prepareRow(part, row)
+  await pick(row, 'moneykind', '2')
+  await row.settle()
+  expect(row.data.paymoney).toBe(13.96)
+  await page.save()
+  expect(leave).toHaveBeenCalledOnce()
+  expect(showConfirmDialog).not.toHaveBeenCalled()
 })
 
 test('a payment names its bank and the account there, also if they come late', async () => {

@@ -150,6 +150,23 @@ test('the chosen places stay when somebody corrects the quantity', async () => {
   server.disturb('otherOutstore/storage')
 })
 
+test('two rows of the same goods share what lies in a place', async () => {
+  layOut('otherOutstore/storage', [100, 100])
+  const { page, row, places, taken } = await openWithGoods(80, '1')
+  await row.settle()
+  const goods = page.bill.blocks.find(({ table }) => table.rows.has(row.recordId))
+  const other = goods?.addRecord({ goodscode, specno, unitrate: 10 })
+  if (!goods || !other) throw new Error('no goods')
+  await page.edited.prepareRow(goods, other)
+  enter(other, { goodsnum: 7, outstorageid: '1' })
+  await other.settle()
+  server.disturb('otherOutstore/storage')
+  expect([taken(), placesOf(places, other).map(({ data }) => data.stocknum)]).toEqual([
+    [80, 0],
+    [2, 5],
+  ])
+})
+
 test('cartons leave from where there are whole ones', async () => {
   layOut('otherOutstore/storage', [100, 100])
   const { row, taken } = await openWithGoods(1, '1')
