@@ -300,6 +300,7 @@ describe('saving', () => {
     const change = { editmode: 2, moduleid: 1700, billid: id, chgreason: 'another port' }
     expect((await post('xuhan', 'sale/apply-change', change)).err_code).toBe(0)
     expect(await contract('demo', id)).toMatchObject({ chgno: 1, approvestatus: '0' })
+    expect(server.store.operationLog.at(-1)?.log).toBe('变更原因：another port')
     expect((await post('xuhan', 'sale/apply-change', change)).err_msg).toContain('in progress')
 
     const print = { module_id: 1700, catalog_id: 1700, guid: 'report-1700-1', bill_ids: `${id}` }

@@ -180,11 +180,11 @@ export function malformedField(name: string, what: Text) {
 /** A call that needs a signed-in user. */
 export function call<const Declared extends Fields>(
   fields: Declared,
-  answer: (request: { body: Body<Declared>; account: Account }) => unknown,
+  answer: (request: { body: Body<Declared>; account: Account; language: Language }) => unknown,
 ): Handler {
   return envelopeHandler((exchange) => {
     const account = exchange.caller()
-    return answer({ body: readBody(exchange, fields), account })
+    return answer({ body: readBody(exchange, fields), account, language: exchange.language })
   })
 }
 

@@ -165,8 +165,8 @@ test('a bill that is broken off keeps no more than what others have made of it',
   const [tasks, orders] = [recordsOf(1801), recordsOf(2101)]
   const left = () =>
     server.store
-      .leftBy([1801])([{ recguid: 'sold', goodsnum: 10 }])
-      .map(({ goodsnum }) => goodsnum)
+      .leftBy([1801])([{ recguid: 'sold', goodsnum: 10, packagenum: 6, piecenum: 2 }])
+      .map(({ goodsnum, piecenum }) => [goodsnum, piecenum])
   const task = { id: tasks.nextId, status: '0', execstatus: '1' }
   tasks.put(task)
   tasks.putRows('product', task, [{ recguid: 'planned', sourceguid: 'sold', goodsnum: 10 }])
@@ -175,7 +175,8 @@ test('a bill that is broken off keeps no more than what others have made of it',
   orders.putRows('product', order, [{ sourceguid: 'planned', goodsnum: 1, unitrate: 4 }])
   expect(left()).toEqual([])
   tasks.put({ ...task, execstatus: '3' })
-  expect(left()).toEqual([6])
+  // They fill one carton, and not the greater part of two.
+  expect(left()).toEqual([[6, 1]])
 })
 
 test('a notice is offered as long as something of it is to come, also what a reversal has taken back', async () => {

@@ -120,6 +120,15 @@ test('a customer who is only lent cannot be taken away', async () => {
   expect((await post('linyue', 'customer/transfer', asked)).err_code).toBe(0)
 })
 
+test('an accountant finds the papers of a deal, whoever has made them', async () => {
+  for (const moduleId of [3101, 3102, 3103]) {
+    const id = put(moduleId, { opcode: 'caijing' })
+    const { module } = findModule(moduleId)
+    const { result } = await post('accountant', `${module}/get`, { bill_id: id })
+    expect([module, result?.id]).toEqual([module, id])
+  }
+})
+
 test('a search for duplicates masks the contacts of customers whom one does not look after', async () => {
   const owned = recordsOf(100).heads.find(({ opcode }) => opcode === 'fangzhi')
   const seenBy = async (user: string) =>

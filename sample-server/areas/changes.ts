@@ -1,4 +1,5 @@
 // What can happen to a bill that is under way: a request to change it, another user who carries it out.
+import { logTypes, writeLog } from '../bills/operation-log.ts'
 import { findUser, hasRight, mayEdit, refuse, seenOwners } from '../bills/rights.ts'
 import { call, existing, Refusal, type Area } from '../calls.ts'
 import { billModules } from '../data/modules/index.ts'
@@ -8,6 +9,14 @@ import type { Store } from '../store.ts'
 import { findRecord } from './bills.ts'
 
 const executorRight = 170017
+
+/** What the log calls the answers to why and how a bill is changed. */
+const changeTexts = {
+  chgreason: '变更原因',
+  chgterm: '变更条款',
+  chgpterm: '变更前内容',
+  chgnterm: '变更后内容',
+}
 
 /** The field in which a bill counts how often it was changed on the way. */
 export const changeCountOf = ({ module }: BillModule) =>
@@ -37,11 +46,15 @@ export default (store: Store): Area => {
 
     area[`${module.module}/apply-can-change`] = call(
       { bill_id: 'integer' },
-      ({ body, account }) => {
+      ({ body, account, language }) => {
         const row = findRecord(records, account.user, body.bill_id)
-        return row?.[countField]
-          ? { is_pop: true, msg: `${row[module.numberField]} 已变更过，是否再次变更？` }
-          : { is_pop: false }
+        if (!row?.[countField]) return { is_pop: false }
+        const number = row[module.numberField]
+        const question = {
+          zh: `${number} 已变更过，是否再次变更？`,
+          en: `${number} has been changed before. Change it again?`,
+        }
+        return { is_pop: true, msg: question[language] }
       },
     )
 
@@ -74,6 +87,12 @@ export default (store: Store): Area => {
         store.stock.check(records, { before: row })
         const count = Number(row[countField] ?? 0) + 1
         records.put({ ...row, approvestatus: '0', execstatus: '0', [countField]: count })
+        const answers: Row = body
+        const told = Object.entries(changeTexts).flatMap(([name, caption]) =>
+          answers[name] ? `${caption}：${answers[name]}` : [],
+        )
+        const log = told.join('\r\n')
+        writeLog(store, module, user, { bill_id: body.billid, type: logTypes.change, log })
         return { [countField]: count }
       },
     )

@@ -1,7 +1,7 @@
 import type { Account } from '../account.ts'
 import { requireUnpaid } from '../bills/approval.ts'
 import { modes } from '../bills/edit-fields.ts'
-import { logTypes } from '../bills/operation-log.ts'
+import { logTypes, writeLog } from '../bills/operation-log.ts'
 import { mayEdit, refuse, requireRight, seenOwners } from '../bills/rights.ts'
 import { goneRecord, RecordSave } from '../bills/save.ts'
 import { call, isMap, Refusal, type Area } from '../calls.ts'
@@ -12,7 +12,6 @@ import type { BillModule, Row } from '../data/modules/module.ts'
 import { product } from '../data/modules/product.ts'
 import type { User } from '../data/users.ts'
 import type { Store } from '../store.ts'
-import { formatDateTime } from '../texts.ts'
 import { findRecord, requireModule } from './bills.ts'
 import { changeCountOf } from './changes.ts'
 
@@ -111,8 +110,11 @@ class ModuleSaves {
     store.stock.check(records, { before: save.stored, after: save })
     save.write()
     this.savePictures(save.pictures)
-    const type = id > 0 ? logTypes.change : logTypes.add
-    this.log(user, records.idOf(save.head), type, changesIn(data).join('\r\n'))
+    writeLog(store, module, user, {
+      bill_id: records.idOf(save.head),
+      type: id > 0 ? logTypes.change : logTypes.add,
+      log: changesIn(data).join('\r\n'),
+    })
     const answered = [module.idField, module.numberField]
     return answered.map((name) => ({ name, value: save.head[name] }))
   }
@@ -136,7 +138,8 @@ class ModuleSaves {
     requireUnpaid(records, row)
     if (row.status === '1') records.remove(id)
     else records.put(Object.assign({}, row, { status: '1' }))
-    this.log(user, id, logTypes.remove, `APP删除: (${number})`)
+    const log = `APP删除: (${number})`
+    writeLog(this.store, module, user, { bill_id: id, type: logTypes.remove, log })
   }
 
   private requireEditor(user: User, row?: Row) {
@@ -174,19 +177,6 @@ class ModuleSaves {
       const added = edit_mode === removalOfPicture ? [] : [{ ...picture, productimageid }]
       store.goodsPictures = [...others, ...added]
     }
-  }
-
-  private log({ name }: User, id: number, type: number, log: string) {
-    const { operationLog } = this.store
-    operationLog.push({
-      id: operationLog.length + 1,
-      kind: Number(this.module.main.structure.log_kind),
-      bill_id: id,
-      type,
-      log,
-      op_name: name,
-      update_time: formatDateTime(Date.now()),
-    })
   }
 }
 

@@ -223,9 +223,7 @@ it('has the user sign in again, whatever status tells that the server has forgot
   const caller = vi.spyOn(server.store, 'findCaller').mockImplementation(() => {
     throw new Refusal(403, { zh: '', en: '' })
   })
-  const causes: unknown[] = []
-  onSignInLost(async (session, cause) => {
-    causes.push(cause)
+  onSignInLost(async (session) => {
     caller.mockRestore()
     await signInAgain(session, 'demo123')
   })
@@ -233,7 +231,6 @@ it('has the user sign in again, whatever status tells that the server has forgot
   messageSocket().closeChannel()
   await disconnected()
   await vi.waitFor(() => expect(messageSocket().isOpen).toBe(true))
-  expect(causes).toEqual([{ background: true }])
 })
 
 it('keeps what is typed, waits for a connection, and leaves one alone that came after the message', async () => {

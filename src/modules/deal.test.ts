@@ -91,6 +91,20 @@ test('a deal keeps its terms from the quotation to the settlement, and nothing o
   expect(goodsOf(await makeFrom(settlement, 310203, shipped.bill)).recordsOf()).toEqual([])
 })
 
+test('what is bought for several contracts names all of them', async () => {
+  await signIn('buyer')
+  const contracts = server.store.recordsOf(saleData)
+  const leftOf = server.store.leftBy([1801, 2000, 2101])
+  const [first, second] = contracts.heads.filter(
+    (one) => one.execstatus === '1' && leftOf(contracts.rowsOf('product', one)).length,
+  )
+  const order = await makeFrom(purchase, 210106, first ?? {})
+  await order.edited.imports.importRecords(210106, { ids: [`${second?.id}`] })
+  await choose(order.head, 'custname', '有限公司')
+  const { bill } = await save(order, purchaseData)
+  expect(bill.contractno).toBe(`${first?.contractno},${second?.contractno}`)
+})
+
 test('what an inspection has found is written down once the inspection is approved', async () => {
   await signIn('buyer')
   const bought = server.store.recordsOf(purchaseData).heads.find((bill) => bill.execstatus === '1')

@@ -97,13 +97,16 @@ export const unitRateOf = ({ unitrate }: Row) => Number(unitrate) || 1
 /** What a row of goods says when there are only so many of them. */
 export function partOf(row: Row, quantity: number): Row {
   const scaled = (column: string) => (Number(row[column] ?? 0) * quantity) / quantityOf(row)
+  const [perCarton, bulk] = [row.packagenum, row.cartonbulk].map(Number)
+  // The last carton of all goods may have been half empty.
+  const piecenum = Math.ceil(perCarton ? quantity / perCarton : scaled('piecenum'))
   return {
     ['goodsnum' in row ? 'goodsnum' : 'num']: quantity,
     amount: round(quantity * Number(row.price ?? 0), 2),
-    piecenum: Math.ceil(scaled('piecenum')),
+    piecenum,
     netweight: round(scaled('netweight'), 3),
     grossweight: round(scaled('grossweight'), 3),
-    goodsbulk: round(scaled('goodsbulk'), 3),
+    goodsbulk: round(bulk ? piecenum * bulk : scaled('goodsbulk'), 3),
     stdnum: round(scaled('stdnum'), 3),
   }
 }

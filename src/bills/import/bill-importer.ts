@@ -32,7 +32,6 @@ import { ImportLoader } from './import-loader'
 import { ImportWriter, type ImportedRecord } from './import-writer'
 import {
   giveUpCurrency,
-  hasGoods,
   takeUpCurrency,
   tellOtherOwners,
   tellRepeatedGoods,
@@ -279,7 +278,7 @@ export class BillImporter implements RuleImports {
     if (!findGoods(node)) return true
     const records = `${detail.import_kind} ${source.ids.join()}`
     // Goods alone would count in the currency that the bill has already.
-    const replacesHead = !hasGoods(bill) && node.table === bill
+    const replacesHead = node.table === bill && !node.isKept
     const isKnown = this.admitted.has(records)
     const others = heads && !isKnown ? tellOtherOwners(bill, heads, { replacesHead }) : []
     const details = [

@@ -578,16 +578,20 @@ describe('a second quotation', () => {
     goods.removeRecords(...goods.table.rows.keys())
   }
 
-  test.each(['head', 'product'] as const)(
-    'of somebody else in another currency comes into the %s only after a question',
-    async (table) => {
+  // The goods alone leave the contract with the customer whom it is for.
+  test.each([
+    ['head', 'common.import_replaces'],
+    ['product', 'common.import_differs'],
+  ] as const)(
+    'of somebody else in another currency comes into the %s only after a question: %s',
+    async (table, question) => {
       const captions = vi.spyOn(translations, 'translateKey').mockClear()
       const page = await open(fromFirst)
       const costs = { ...blockOf(page, 'cost').recordsOf()[0] }
       const before = [{ ...page.head.data }, [...goodsOf(page)], amounts(feesOf(page))]
       await page.edited.imports.loadSchemes(page.bill)
       await answerImport('no', page, table, '从报价单导入', { ids: ['596'] })
-      const told = captions.mock.calls.filter(([key]) => key === 'common.import_differs')
+      const told = captions.mock.calls.filter(([key]) => key === question)
       const sides = [
         ['客户', 'Organia Home A/S', 'Rosneson Living S.A. de C.V.'],
         ['币种', 'EUR', 'USD'],
@@ -646,7 +650,7 @@ describe('a second quotation', () => {
     quotations.putRows('cost', first, costs)
     const page = await open({ source: { importKind: 170002, ids: [587] } })
     const told = await answerImport('no', page, 'head', '从报价单导入', { ids: ['590'] })
-    expect(told).toEqual(['common.import_differs'])
+    expect(told).toEqual(['common.import_replaces'])
     expect(blockOf(page, 'cost').recordsOf()).toMatchObject([{ discountrate: 7.5 }])
   })
 
@@ -656,7 +660,7 @@ describe('a second quotation', () => {
     const [costs] = blockOf(page, 'cost').table.rows.values()
     costs?.findFormField('discountrate')?.enterText('5')
     const told = await answerImport('yes', page, 'head', '从报价单导入', { ids: ['595'] })
-    expect(told).toEqual(['common.import_differs'])
+    expect(told).toEqual(['common.import_replaces'])
     expect(page.head.data).toMatchObject({ custname: 'Organia Home A/S', remark: 'mine' })
   })
 

@@ -12,18 +12,22 @@ import { findCard, findGoods, findOrigin, guidsIn, type ImportNode } from './sou
 
 /**
  * Where the records are for somebody else than the bill, or in another currency: both sides in words. `replacesHead`: the
- * first of them fills the bill, which the others have to fit.
+ * first of them fills the bill, which the others have to fit. Where goods are there already, the user has to know that.
  */
 export function tellOtherOwners(
-  { head, model }: Bill,
+  bill: Bill,
   records: ImportNode,
   { replacesHead = false } = {},
 ): string[] {
+  const { head, model } = bill
   const party = head?.findFormField(model.module.fields.party ?? 'custname')
   return [party, findCurrency(head)].flatMap((field) => {
     if (!field || field.row.isSecret(field.definition.dataKey)) return []
-    const { own, others } = compareOwners(field, records, replacesHead)
-    return others.length ? [tellBoth(field, own, others.join(', '))] : []
+    const { former, own, others } = compareOwners(field, records, replacesHead)
+    return [
+      ...(former && hasGoods(bill) ? [tellReplaced(field, former, own)] : []),
+      ...(others.length ? [tellBoth(field, own, others.join(', '))] : []),
+    ]
   })
 }
 
@@ -47,7 +51,7 @@ export function giveUpCurrency(bill: Bill) {
   if (takenUp.get(currency) === currency.value) currency.setFormFieldValue(undefined)
 }
 
-export const hasGoods = ({ blocks }: Bill) =>
+const hasGoods = ({ blocks }: Bill) =>
   blocks.some(({ kind, table }) => kind.goods && table.rows.size > 0)
 
 const findCurrency = (head: RecordRowModel | undefined) =>
@@ -58,22 +62,27 @@ function sourceValue({ mappings }: ImportNode, row: JsonMap, { definition }: For
   return mapping?.fixed ?? row[mapping?.source ?? '']
 }
 
-/** What the records have in a field, as far as that is known and something else than here. */
+/**
+ * What the records have in a field, as far as that is known and something else than the bill will have there. `former`: what
+ * it has now, if the first of them replaces that.
+ */
 function compareOwners(field: FormField, records: ImportNode, replacesHead: boolean) {
   const { rows } = records
   const [first = {}] = rows
-  const valueIn = (row: JsonMap, one: FormField) => readCaption(one, sourceValue(records, row, one))
-  const isOpen = replacesHead || !readCaption(field, field.value)
-  const ownOf = (one: FormField) => (isOpen ? valueIn(first, one) : readCaption(one, one.value))
-  const isOther = (row: JsonMap) => {
+  const valueNow = (one: FormField) => readCaption(one, one.value)
+  const valueIn = (row: JsonMap) => (one: FormField) =>
+    readCaption(one, sourceValue(records, row, one))
+  const own = replacesHead || !valueNow(field) ? valueIn(first) : valueNow
+  const isOther = (valueOf: (one: FormField) => string) => {
     // A name can have been changed since: then the key is still the same.
     const pairs = [field, ...field.keyFields]
-      .map((one) => [ownOf(one), valueIn(row, one)])
+      .map((one) => [own(one), valueOf(one)])
       .filter((pair) => pair.every(Boolean))
-    return pairs.length > 0 && pairs.every(([own, other]) => own !== other)
+    return pairs.length > 0 && pairs.every(([mine, other]) => mine !== other)
   }
-  const others = new Set(rows.filter(isOther).map((row) => valueIn(row, field)))
-  return { own: ownOf(field), others: [...others] }
+  const others = new Set(rows.map(valueIn).flatMap((one) => (isOther(one) ? one(field) : [])))
+  const former = isOther(valueNow) ? valueNow(field) : undefined
+  return { former, own: own(field), others: [...others] }
 }
 
 function readCaption({ dictionary }: FormField, value: unknown) {
@@ -95,7 +104,7 @@ export function tellReplacedAmounts({ below }: ImportNode, bill: Bill): string[]
       if (!field?.is_visible || field.isFromDictionary || !Number(field.value)) return []
       if (followsFromRate(field) || isDefault(field, card)) return []
       const value = convertFieldValue(field.definition, fixed ?? source[name])
-      return value === field.value ? [] : [tellBoth(field, field.text, textOf(value) || '0')]
+      return value === field.value ? [] : [tellReplaced(field, field.text, textOf(value) || '0')]
     })
   })
 }
@@ -117,6 +126,9 @@ function followsFromRate({ row, definition, assigned, isWorkedOut }: FormField) 
 
 const tellBoth = ({ label }: FormField, own: string, other: string) =>
   translateKey('common.import_differs', label, own, other)
+
+const tellReplaced = ({ label }: FormField, former: string, next: string) =>
+  translateKey('common.import_replaces', label, former, next)
 
 /** The rows that have come from the same ones before. */
 export function tellRepeatedGoods(node: ImportNode): string[] {

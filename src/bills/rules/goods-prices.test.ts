@@ -69,7 +69,7 @@ test('a proposed price follows the currency each time, also in a copy, and a typ
   }
 })
 
-test('agreed prices that come into the currency of another customer are told, and proposed ones follow it', async () => {
+test('agreed prices and amounts that come into the currency of another customer are told, and proposed ones follow it', async () => {
   const page = await editBill(sale)
   const chooseCustomer = async (name: string) => {
     overlay.hide()
@@ -81,6 +81,12 @@ test('agreed prices that come into the currency of another customer are told, an
   await chooseCustomer('Istafield')
   const row = await addGoods(page)
   await chooseProduct(page, row, 'K1049')
+  const costs = firstOf(page, 'cost')
+  type(costs, { commrate: '5' })
+  expect(await chooseCustomer('Aloville')).toBeUndefined()
+  type(costs, { commmoneyone: '80' })
+  expect(await chooseCustomer('Istafield')).toBe('common.prices_stay')
+  type(costs, { commmoneyone: '0' })
   expect(await chooseCustomer('Aloville')).toBeUndefined()
   type(row, { price: '3' })
   expect(await chooseCustomer('Istafield')).toBe('common.prices_stay')

@@ -53,7 +53,21 @@ export async function proposePricesAnew(bill: Bill, engine: FormulaEngine | unde
   if (proposed.length) await engine?.fillAnew(proposed)
 }
 
-/** Agreed prices keep their numbers in another currency, which can come along with another customer. */
+/** What somebody has written besides the goods, such as a discount that is no percentage, counts in the bill's currency. */
+const hasOwnAmounts = ({ blocks }: Bill) =>
+  blocks
+    .filter(({ kind }) => kind.type === 'cost')
+    .flatMap(({ table }) => [...table.rows.values()])
+    .flatMap(({ fields }) => fields)
+    .some(
+      ({ definition, fieldType, isChangedByUser, value }) =>
+        isChangedByUser &&
+        fieldType === 'ftFloat' &&
+        definition.dataType !== 'dtPercentage' &&
+        !!Number(value),
+    )
+
+/** Agreed prices and amounts keep their numbers in another currency, which can come along with another customer. */
 export function tellKeptPrices(bill: Bill, engine: FormulaEngine | undefined) {
   for (const { name } of currenciesOf(bill)) {
     const currency = bill.head?.findFormField(name)
@@ -62,7 +76,8 @@ export function tellKeptPrices(bill: Bill, engine: FormulaEngine | undefined) {
       (_, former) => {
         const isAgreed = ({ price }: { price: FormField }) =>
           price.is_visible && !!Number(price.value) && !engine?.isCalculated(price)
-        if (!currency?.text || !former || !pricesIn(bill).some(isAgreed)) return
+        const isKept = pricesIn(bill).some(isAgreed) || hasOwnAmounts(bill)
+        if (!currency?.text || !former || !isKept) return
         showWarningToast(translateKey('common.prices_stay', currency.text))
       },
       // The goods that an import brings with a currency are still to come then.

@@ -551,8 +551,8 @@ export class MailComposePage extends Page {
 
   /**
    * The mail that the next save changes, as the server has it now. "lost": others, or another device, have changed it, or it
-   * has left or gone, so what the user has written can only become a mail of its own. "sent": just that has left, though no
-   * answer told so.
+   * has gone, so what the user has written can only become a mail of its own. "sent": so it can, for the mail has left from
+   * elsewhere, or from here though no answer told so.
    */
   private async findExisting(signal: AbortSignal) {
     const { session, stored, handedOver } = this
@@ -561,10 +561,9 @@ export class MailComposePage extends Page {
       ? findMailById(session, stored.id, signal)
       : findMailByBody(session, handedOver ?? '', signal))
     if (!now) return stored?.id ? 'lost' : undefined
+    if (now.sent === '1' && stored?.sent !== '1') return 'sent'
     const isOwn = now.file_guid === handedOver || (stored && isSameText(now, stored))
-    const hasLeft = now.sent === '1' && stored?.sent !== '1'
-    if (hasLeft && now.file_guid === handedOver) return 'sent'
-    return isOwn && !hasLeft && !isDeleted(now) ? now : 'lost'
+    return isOwn && !isDeleted(now) ? now : 'lost'
   }
 
   /** From now on this mail is changed, and who shows it sees that. */

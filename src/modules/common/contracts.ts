@@ -28,7 +28,9 @@ const joinImported = (numbersOf: NumbersOf): FieldRule => ({
   run({ field }, { bill, isImported }) {
     if (!isImported) return
     const text = textOf(field.value)
-    const numbers = new Set([...numbersOf(findGoods(bill)?.recordsOf() ?? []), ...text.split(',')])
+    const numbers = new Set(numbersOf(findGoods(bill)?.recordsOf() ?? []))
+    // One that is there already can have a comma itself.
+    if (!numbers.has(text)) for (const number of text.split(',')) numbers.add(number)
     const joined = joinNumbers(numbers, ',', field.definition.length)
     if (joined && joined !== text) field.setFormFieldValue(joined)
   },

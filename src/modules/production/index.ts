@@ -4,6 +4,7 @@ import { kindOf } from '@/bills/model/record-kinds'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { typedChoice } from '@/bills/model/field-setups'
+import { contractRules, followContracts } from '../common/contracts'
 import { offersOfTasks } from '../common/new-bill'
 import { goodsPart } from '../common/parts'
 import {
@@ -115,8 +116,10 @@ export default defineModule({
       ...contactPhone('telno'),
       ...codeOfChosen('trackopname', 'trackopcode'),
       ...codeOfChosen('custopname', 'custopcode'),
+      ...contractRules,
       moneykind: { rates: { usdrate: '2', rmbrate: '1' } },
     },
+    follow: followContracts,
     prepare: chooseFactory,
     feed: (importKind) => {
       const feeding = feeds[importKind]

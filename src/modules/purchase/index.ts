@@ -4,6 +4,7 @@ import { defineModule } from '@/bills/definition'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { withoutImports } from '@/bills/model/edit-rules'
 import { readModuleParameter } from '@/dict/system-options'
+import { contractRules, followContracts } from '../common/contracts'
 import { offersOfTasks } from '../common/new-bill'
 import { costParts, goodsPart } from '../common/parts'
 import {
@@ -101,8 +102,10 @@ export default defineModule({
     rules: {
       ...supplier.rules,
       ...codeOfChosen('trackopname', 'trackopcode'),
+      ...contractRules,
       moneykind: { rates: { usdrate: '2', rmbrate: '1' } },
     },
+    follow: followContracts,
     imports: offersImport,
     origins: { billtype: billTypes },
     feed: feedFromSource,

@@ -64,7 +64,7 @@ export const offersImport: EditRules['imports'] = ({ bill }) => {
 export function numberVariables(bill: Bill) {
   const goods = findGoods(bill)?.recordsOf() ?? []
   const firstOf = (name: string) =>
-    [bill.head?.data ?? {}, ...goods].map((record) => textOf(record[name])).find(Boolean) ?? ''
+    [...goods, bill.head?.data ?? {}].map((record) => textOf(record[name])).find(Boolean) ?? ''
   return { OrderNo: firstOf('contractno'), TaskNo: firstOf('taskno') }
 }
 

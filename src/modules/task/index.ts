@@ -6,6 +6,7 @@ import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldRule } from '@/bills/model/field-rule'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { contractRules, followContracts } from '../common/contracts'
 import { findGoods } from '../common/goods'
 import { offersOfTasks } from '../common/new-bill'
 import { goodsPart } from '../common/parts'
@@ -128,7 +129,9 @@ export default defineModule({
       ...contactPhone('telno'),
       custid: { importScheme: 180110 },
       tasktype: passTaskTypeOn,
+      ...contractRules,
     },
+    follow: followContracts,
     feed: feedFromContract,
   },
   blocks: {

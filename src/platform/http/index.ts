@@ -68,6 +68,8 @@ export async function sendHttp(request: HttpRequest): Promise<HttpResponse> {
   if (!rested) return opened()
   const { connection, isSure } = rested
   const answering = answerOnRested(connection, request, message)
+  // Who cancels before anybody waits for it hears of that below.
+  answering.catch(() => {})
   if (isSure || (await saysSomething(connection))) return (await answering) ?? opened()
 
   let isSettled = false
