@@ -108,6 +108,22 @@ describe('what depends on a value', () => {
   })
 })
 
+it('knows what is typed during an import from what a formula has proposed', async () => {
+  const { engine, products, type } = await openBill({
+    goods: decimals('listed', 'price'),
+    rows: [{}],
+    formulas: { 'g.price': 'IIF(g.price <> 0, g.price, g.listed)' },
+  })
+  type('g.listed', '5')
+  const price = [...products.table.rows.values()][0]?.findFormField('price')
+  if (!price) throw new Error('no price')
+  expect(engine.isCalculated(price)).toBe(true)
+  await engine.calculateAfterImport(async () => {
+    type('g.price', '7')
+    expect(engine.isCalculated(price)).toBe(false)
+  })
+})
+
 it('counts the rows of a table together', async () => {
   const results = {
     'sum(g.n)': '10.0',

@@ -69,9 +69,10 @@ export class FormulaEngine {
     for (const cursor of calculator.cursors) this.watchTable(cursor)
   }
 
-  /** Whether a formula has given the field its value. */
+  /** Whether a formula has given the field its value. What somebody has written since can still wait for an import. */
   isCalculated(field: FormulaField) {
-    return this.calculator?.isCalculated(toRaw(field)) ?? false
+    const own = toRaw(field)
+    return !this.changes.enteredFields.has(own) && !!this.calculator?.isCalculated(own)
   }
 
   /**

@@ -4,6 +4,7 @@ import { login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
 import { RowEditRouteArgs } from '@/bills/edit/row-edit-args'
 import { RowEditPage } from '@/bills/edit/row-edit-page'
+import { chooseSourceRows } from '@/bills/import/choose-source'
 import type { BillModule } from '@/bills/model/module'
 import { getOrCreateModuleModel } from '@/bills/model/module-model'
 import { BillEditRouteArgs, type SourceBillSpec } from '@/bills/model/route-args'
@@ -24,6 +25,10 @@ import settlement from './settlement'
 import shipment from './shipment'
 
 vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'yes') }))
+vi.mock('@/bills/import/choose-source', async (original) => ({
+  ...(await original<object>()),
+  chooseSourceRows: vi.fn(),
+}))
 vi.mock('@/dict/picker', async (original) => ({
   ...(await original<object>()),
   pickDictionaryItems: async () => [{ key: '12', value: 'a customer', filter: '' }],
@@ -301,6 +306,34 @@ test('a second shipment of the same customer comes into a declaration without a 
   const wrong = rows.filter(({ data }) => data.salecontractno === numbers[0])
   goods.removeRecords(...wrong.map(({ recordId }) => recordId))
   await vi.waitFor(() => expect(page.head.data.contractno).toBe(numbers[1]))
+})
+
+test('what the user writes in a settlement stays while one shipment after the other comes in', async () => {
+  const shipments = server.store.recordsOf(sampleShipment)
+  const openGoods = server.store.leftBy([3102])
+  const isOpen = (row: Record<string, unknown>) =>
+    row.execstatus === '1' &&
+    row.moneykind === '2' &&
+    !!openGoods(shipments.rowsOf('product', row)).length
+  const ids = shipments.all.filter(isOpen).map((row) => textOf(row.id))
+  const { page } = await open(settlement)
+  await page.edited.imports.loadSchemes(page.bill)
+  const importNext = async () => {
+    const count = partOf(page.bill, 'product').table.rows.size
+    vi.mocked(chooseSourceRows).mockResolvedValueOnce({ ids: ids.splice(0, 1) })
+    page.edited.imports.buildImportMenuItems(page.bill)[0]?.action?.()
+    await vi.waitFor(() =>
+      expect(partOf(page.bill, 'product').table.rows.size).toBeGreaterThan(count),
+    )
+    await page.edited.engine?.finishCalculation()
+  }
+  await importNext()
+  const own = { exchangerate: 7, remark: 'mine' }
+  fieldOf(page.head, 'exchangerate').enterText('7')
+  fieldOf(page.head, 'remark').enterText('mine')
+  await importNext()
+  await importNext()
+  expect(page.head.data).toMatchObject(own)
 })
 
 test('a stored shipment of two contracts names both when more goods of one come', async () => {

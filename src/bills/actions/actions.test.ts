@@ -270,6 +270,21 @@ describe('an operation of the approval', () => {
     store.mockRestore()
   })
 
+  test('a second try that comes behind a slow first one has succeeded, too', async () => {
+    await signIn('demo')
+    const record = makeContract(pending)
+    const { choose } = await open(record)
+    const agree = () => ({ opinion: '' })
+    answers.push(agree, agree)
+    server.disturb('review/exec', { status: 503, body: '{}' })
+    await choose(pass)
+    const body = JSON.stringify({ err_code: 409, err_msg: 'The status has changed', result: null })
+    server.disturb('review/exec', { loseAnswer: true, body })
+    await choose(pass)
+    server.disturb('review/exec')
+    expect(overlay.content?.text).toBe('common.success')
+  })
+
   test('a refusal leaves the record alone, and what was written for the next try', async () => {
     await signIn('buyer')
     const { choose, listener } = await open(makeContract(pending))

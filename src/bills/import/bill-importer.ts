@@ -4,6 +4,7 @@ import { debugLog } from '@/core/log'
 import { pause } from '@/core/pause'
 import { translateKey } from '@/core/translations'
 import { asConsequence, currentCause } from '@/forms/record/causes'
+import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
 import type { FormulaEngine } from '@/formulas/engine'
@@ -31,6 +32,7 @@ import type { ImportScheme, ImportSource } from '../model/import-scheme'
 import { ImportLoader } from './import-loader'
 import { ImportWriter, type ImportedRecord } from './import-writer'
 import {
+  findOwnRates,
   giveUpCurrency,
   takeUpCurrency,
   tellOtherOwners,
@@ -248,8 +250,10 @@ export class BillImporter implements RuleImports {
           if (heads) takeUpCurrency(edited.bill, heads)
           this.tellOrigin(writer.records)
         })
-      asConsequence(cause, () => edited.rules?.takeUpImport(write, writer.keptFields))
-      this.rememberSource(node, writer)
+      writer.keep(edited.bill, findOwnRates(edited.bill, node))
+      const kept = writer.keptFields
+      asConsequence(cause, () => edited.rules?.takeUpImport(write, kept))
+      this.rememberSource(node, writer, kept)
       appendAll(values, writer.values)
       // A record that fails here only lacks what it would have got besides, which the user has to know.
       const ends = await Promise.allSettled(writer.records.map((record) => this.complete(record)))
@@ -261,13 +265,13 @@ export class BillImporter implements RuleImports {
     return missing
   }
 
-  private rememberSource(node: ImportNode, { records }: ImportWriter) {
+  private rememberSource(node: ImportNode, { records }: ImportWriter, kept: readonly FormField[]) {
     if (node.table !== this.edited.bill || !node.below.length) return
     this.hasTakenBill = true
     if (node.isKept) return
     this.lastGoods = guidsIn(findGoods(node)?.rows ?? [], 'recguid')
     for (const { table, row } of records) {
-      if (table instanceof Bill || table.isCard) rememberFilled(row)
+      if (table instanceof Bill || table.isCard) rememberFilled(row, kept)
     }
   }
 

@@ -13,16 +13,25 @@ export const broughtBeside = new WeakMap<object, () => boolean>()
 /** What imports have left in the records that they have filled. */
 const filled = new WeakMap<RecordRowModel, JsonMap>()
 
-export const rememberFilled = (row: RecordRowModel) => void filled.set(row, { ...row.data })
+/** `kept`: what the user has written, and the import has left as it was. */
+export function rememberFilled(row: RecordRowModel, kept: readonly FormField[]) {
+  const own = row.fields.filter((field) => kept.includes(field))
+  const before = own.map((field) => [field.definition.dataKey, valueBeforeUser(row, field)])
+  filled.set(row, { ...row.data, ...Object.fromEntries(before) })
+}
 
 export const wasFilledByImport = (row: RecordRowModel) => filled.has(row)
 
 /** What the user has written in a record since an import has filled it, or since it was loaded. */
-function findEntriesSince(row: RecordRowModel) {
+export function findEntriesSince(row: RecordRowModel) {
+  return row.fields.filter(
+    (field) => field.isChangedByUser && field.value !== valueBeforeUser(row, field),
+  )
+}
+
+function valueBeforeUser(row: RecordRowModel, { definition, loadedValue }: FormField) {
   const left = filled.get(row)
-  const before = ({ definition, loadedValue }: FormField) =>
-    left ? left[definition.dataKey] : loadedValue
-  return row.fields.filter((field) => field.isChangedByUser && field.value !== before(field))
+  return left ? left[definition.dataKey] : loadedValue
 }
 
 /**

@@ -64,7 +64,17 @@ export class ImportWriter {
     { goods, before }: Pick<ImportSource, 'goods' | 'before'> = {},
   ) {
     this.goods = goods
-    this.before = before ?? { ...record.data }
+    this.before = { ...(before ?? record.data) }
+  }
+
+  /** These stay like what the user changes from now on, also if formulas would fill them anew. */
+  keep(bill: Bill, fields: readonly FormField[]) {
+    for (const { definition } of fields) {
+      const fieldName = definition.dataKey
+      // No field holds null.
+      this.before[fieldName] = null
+      this.values.push({ block: bill, row: this.record, fieldName })
+    }
   }
 
   /** What the user has changed since the import began, and the keys of what he has chosen. */

@@ -643,16 +643,26 @@ describe('a second quotation', () => {
     expect([told?.length, goodsOf(page), page.head.data.custname]).toEqual([2, [], undefined])
   })
 
-  test('replaces no discount without a question', async () => {
-    const quotations = server.store.recordsOf(quotation)
-    const first = quotations.find(587) ?? {}
-    const costs = quotations.rowsOf('cost', first).map((row) => ({ ...row, discountrate: 7.5 }))
-    quotations.putRows('cost', first, costs)
-    const page = await open({ source: { importKind: 170002, ids: [587] } })
-    const told = await answerImport('no', page, 'head', '从报价单导入', { ids: ['590'] })
-    expect(told).toEqual(['common.import_replaces'])
-    expect(blockOf(page, 'cost').recordsOf()).toMatchObject([{ discountrate: 7.5 }])
-  })
+  test.each([
+    { first: 587, second: 590, discountrate: 7.5 },
+    { first: 590, second: 587, discountrate: 0 },
+  ])(
+    'replaces no discount, and gives the other goods none, without a question: $discountrate %',
+    async ({ first, second, discountrate }) => {
+      const quotations = server.store.recordsOf(quotation)
+      const discounted = quotations.find(587) ?? {}
+      const costs = quotations.rowsOf('cost', discounted)
+      quotations.putRows(
+        'cost',
+        discounted,
+        costs.map((row) => ({ ...row, discountrate: 7.5 })),
+      )
+      const page = await open({ source: { importKind: 170002, ids: [first] } })
+      const told = await answerImport('no', page, 'head', '从报价单导入', { ids: [`${second}`] })
+      expect(told).toEqual(['common.import_replaces'])
+      expect(blockOf(page, 'cost').recordsOf()).toMatchObject([{ discountrate }])
+    },
+  )
 
   test('or a first one replaces nothing that was written in the new contract without a question', async () => {
     const page = await open()

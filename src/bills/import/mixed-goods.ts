@@ -7,7 +7,8 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { isCurrency } from '@/formulas/field-values'
 import type { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
-import { wasFilledByImport } from './brought-along'
+import { currenciesOf } from '../rules/goods-prices'
+import { findEntriesSince, wasFilledByImport } from './brought-along'
 import { findCard, findGoods, findOrigin, guidsIn, type ImportNode } from './source-rows'
 
 /**
@@ -49,6 +50,20 @@ export function giveUpCurrency(bill: Bill) {
   const currency = findCurrency(bill.head)
   if (!currency?.value || currency.isChangedByUser || hasGoods(bill)) return
   if (takenUp.get(currency) === currency.value) currency.setFormFieldValue(undefined)
+}
+
+/** A rate that the user has written himself holds as long as the goods are in the same currency. */
+export function findOwnRates(bill: Bill, records: ImportNode): FormField[] {
+  const { head } = bill
+  const [first] = records.rows
+  if (!head || !first || records.table !== bill) return []
+  const own = findEntriesSince(head)
+  return currenciesOf(bill).flatMap(({ name, rates }) => {
+    const currency = head.findFormField(name)
+    const brought = currency && readCaption(currency, sourceValue(records, first, currency))
+    const isSame = !brought || brought === readCaption(currency, currency.value)
+    return isSame ? own.filter(({ definition }) => rates.includes(definition.dataKey)) : []
+  })
 }
 
 const hasGoods = ({ blocks }: Bill) =>
@@ -101,10 +116,15 @@ export function tellReplacedAmounts({ below }: ImportNode, bill: Bill): string[]
     if (!hasGoods(bill) && wasFilledByImport(card)) return []
     return mappings.flatMap(({ source: name, target, fixed }) => {
       const field = card.findFormField(target)
-      if (!field?.is_visible || field.isFromDictionary || !Number(field.value)) return []
-      if (followsFromRate(field) || isDefault(field, card)) return []
-      const value = convertFieldValue(field.definition, fixed ?? source[name])
-      return value === field.value ? [] : [tellReplaced(field, field.text, textOf(value) || '0')]
+      if (field?.fieldType !== 'ftFloat' || !field.is_visible) return []
+      const [former, next] = [field.value, fixed ?? source[name]].map(
+        (value) => Number(convertFieldValue(field.definition, value)) || 0,
+      )
+      // An amount comes for its own goods, but a rate would hold for those that are there, too.
+      const isAgreed = former
+        ? !followsFromRate(field) && !isDefault(field, card)
+        : target.endsWith('rate') && hasGoods(bill)
+      return isAgreed && next !== former ? [tellReplaced(field, `${former}`, `${next}`)] : []
     })
   })
 }

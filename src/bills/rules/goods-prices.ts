@@ -17,7 +17,7 @@ import type { RuleContext } from '../model/field-rule'
 const PRICE = 'price'
 
 /** The fields of a bill that name its currency, each with those that hold its rates. */
-const currenciesOf = ({ model }: Bill) =>
+export const currenciesOf = ({ model }: Bill) =>
   Object.entries(model.module.head?.rules ?? {}).flatMap(([name, { rates }]) =>
     rates ? [{ name, rates: Object.keys(rates) }] : [],
   )

@@ -108,6 +108,19 @@ it('asks before it sends what the server may still be sending', async () => {
   expect(questions()).toEqual(['mail.send_again'])
 })
 
+it('asks before it sends a draft once more that has been sent from another device', async () => {
+  await (await write('on two devices')).save()
+  const [draft] = await findStored('on two devices')
+  const existing = await fetchMailById(currentSession(), draft?.id ?? 0)
+  const args = { to: 'buyer@example.com', subject: 'on two devices', existing } as const
+  const page = new MailComposePage({ type: 'ctEdit', ...args }, () => {})
+  await page.start()
+  Object.assign(draft ?? {}, { group_id: boxIds.sent, sent: '1' })
+  await page.sendMailFromPage()
+  expect(ask.mock.lastCall?.[0].props).toMatchObject({ message: 'mail.send_again' })
+  expect(await findStored('on two devices')).toHaveLength(1)
+})
+
 it('leaves no draft of a mail that could not be sent and is given up', async () => {
   const page = await write('given up')
   page.to.push({ name: '', address: 'nobody@example.com' })

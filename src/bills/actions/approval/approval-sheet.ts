@@ -1,6 +1,7 @@
 import { defineAsyncComponent } from 'vue'
 import type { JsonMap } from '@/core/json'
 import { fireAppEvent } from '@/core/events'
+import { RequestError } from '@/core/requests'
 import { translateKey } from '@/core/translations'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { unsentTexts } from '@/ui/dialogs/unsent-texts'
@@ -98,8 +99,16 @@ export async function showApprovalSheet(
   }
 
   let rows: readonly JsonMap[] | undefined
-  const execute = async (signal: AbortSignal) =>
-    (rows = await review.executeReview({ operation, ids, ...answer }, signal))
+  const execute = async (signal: AbortSignal) => {
+    try {
+      return (rows = await review.executeReview({ operation, ids, ...answer }, signal))
+    } catch (error) {
+      // The last try may have been slower than the question what has become of it.
+      const isRefused = error instanceof RequestError && !error.mayHaveArrived
+      if (isRefused && (await hasArrived())) return (rows = [])
+      throw error
+    }
+  }
   const isDone = await runSentOperation(title, execute, async () => {
     const hasArrivedMeanwhile = await hasArrived()
     const hasGoneOn = await recheck(hasArrivedMeanwhile)
