@@ -179,6 +179,55 @@ test('a bill that is broken off keeps no more than what others have made of it',
   expect(left()).toEqual([[6, 1]])
 })
 
+test('accessories are bought once, for the contract or for its tasks', async () => {
+  const [contracts, tasks, orders] = [recordsOf(1700), recordsOf(1801), recordsOf(2101)]
+  const contract = { id: contracts.nextId, status: '0', execstatus: '1' }
+  const task = { id: tasks.nextId, status: '0', execstatus: '1' }
+  const goods = { contractid: contract.id, goodscode: 'A1', goodsunit: 'DOZ', unitrate: 12 }
+  contracts.put(contract)
+  contracts.putRows('product', contract, [{ ...goods, recguid: 'dozens', goodsnum: 10 }])
+  tasks.put(task)
+  const planned = { ...goods, taskid: task.id, recguid: 'planned dozens', sourceguid: 'dozens' }
+  tasks.putRows('product', task, [{ ...planned, goodsnum: 5 }])
+  const offered = async (kind: number, field_name: string, { id }: Row): Promise<Row[]> => {
+    const condition = { field_name, data: [`${id}`] }
+    return (await post('boss', 'import/data', { import_detail_id: kind * 100 + 2, condition }))
+      .result
+  }
+  const left = async () => {
+    const ofContract = await offered(210117, 'contractid', contract)
+    const ofTask = await offered(210112, 'taskid', task)
+    return [ofContract, ofTask].map((rows) => rows.map(({ goodsnum }) => goodsnum))
+  }
+  const buy = (sourceguid: unknown, goodsnum: number) => {
+    const order = { id: orders.nextId, status: '0', execstatus: '0' }
+    orders.put(order)
+    orders.putRows('product', order, [{ sourceguid, goodsnum }])
+  }
+  expect(await left()).toEqual([[120], [60]])
+  const [ofTask] = await offered(210112, 'taskid', task)
+  buy(ofTask?.recguid, 20)
+  expect(await left()).toEqual([[100], [40]])
+  const [ofContract] = await offered(210117, 'contractid', contract)
+  buy(ofContract?.recguid, 70)
+  expect(await left()).toEqual([[30], [30]])
+})
+
+test('an inquiry asks for goods that were added once somebody has answered', () => {
+  const inquiries = recordsOf(4100)
+  const inquiry = { id: inquiries.nextId, status: '0' }
+  const goods = ['first', 'second'].map((recguid, index) => ({ recguid, productid: index + 1 }))
+  inquiries.put(inquiry)
+  inquiries.putRows('product', inquiry, goods.slice(0, 1))
+  const offers = () => inquiries.rowsOf('feedbackproduct', inquiry)
+  const answered = offers().map((row) => ({ ...row, price: 7 }))
+  inquiries.putRows('feedbackproduct', inquiry, answered)
+  inquiries.putRows('product', inquiry, goods)
+  expect(offers().slice(0, answered.length)).toEqual(answered)
+  expect(offers().at(-1)).toMatchObject({ productid: 2 })
+  expect(new Set(offers().map(({ id }) => id)).size).toBe(offers().length)
+})
+
 test('a notice is offered as long as something of it is to come, also what a reversal has taken back', async () => {
   const [notices, inbound] = [recordsOf(6301), recordsOf(6312)]
   const notice = { id: notices.nextId, status: '0', approvestatus: '0', execstatus: '0' }

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import packageInfo from '../package.json' with { type: 'json' }
 import { Account } from './account.ts'
-import { leftBy, remainingOf } from './bills/follow-ups.ts'
+import { atMost, leftBy, remainingOf } from './bills/follow-ups.ts'
 import { CustomerRecords } from './bills/customer-records.ts'
 import { CustomerShares } from './bills/customer-shares.ts'
 import { ModuleRecords } from './bills/records.ts'
@@ -17,6 +17,7 @@ import { makeForms } from './data/forms/index.ts'
 import type { ModuleId } from './data/modules/catalogue.ts'
 import { contactInfo } from './data/modules/contact-info.ts'
 import { customer } from './data/modules/customer.ts'
+import { sumOf } from './data/modules/goods.ts'
 import type { InPlace } from './data/modules/imports.ts'
 import { moduleOf, takersFrom, type BillModule, type Row } from './data/modules/module.ts'
 import { product } from './data/modules/product.ts'
@@ -124,12 +125,33 @@ export class Store {
     return records
   }
 
-  /** Works out what the bills of some modules have left of goods. */
-  leftBy(modules: ModuleId[] = [], inPlace?: InPlace) {
+  /**
+   * Works out what the bills of some modules have left of goods, or of what comes in their place. `within`: of that comes no
+   * more than these modules have left of it for the contract.
+   */
+  leftBy(modules: ModuleId[] = [], inPlace?: InPlace, within?: ModuleId[]) {
     const leftOf = leftBy(this.recordsOfAll(modules), ({ module }) =>
       this.recordsOfAll(takersFrom(module)),
     )
-    return (goods: Row[]) => leftOf(inPlace ? goods.flatMap<Row>(inPlace) : goods)
+    if (!inPlace) return leftOf
+    const leftInPlace = (goods: Row[]) => leftOf(goods.flatMap<Row>(inPlace))
+    if (!within) return leftInPlace
+    const leftOfContract = this.leftBy(within, inPlace)
+    return (goods: Row[]) =>
+      goods.flatMap((row) => {
+        const sold = this.soldGoodsOf(row)
+        if (!sold) return leftInPlace([row])
+        const open = sumOf(leftOfContract([sold]), 'goodsnum')
+        return leftInPlace([row]).flatMap((own) => atMost(own, open))
+      })
+  }
+
+  /** The goods of a contract that others have come from. */
+  private soldGoodsOf({ contractid, sourceguid }: Row) {
+    const contracts = this.recordsOf(sale)
+    const contract = contracts.find(Number(contractid))
+    const goods = contract ? contracts.rowsOf('product', contract) : []
+    return goods.find(({ recguid }) => recguid === sourceguid)
   }
 
   private recordsOfAll(modules: ModuleId[]) {

@@ -30,7 +30,8 @@ const mayTake = (user: User, { ofSuppliers, module }: ImportDetail) =>
 
 export default (store: Store): Area => {
   /** The goods that an import finds below a record. */
-  const goodsFor = ({ leftBy, inPlace }: ImportDetail) => store.leftBy(leftBy, inPlace)
+  const goodsFor = ({ leftBy, inPlace, within }: ImportDetail) =>
+    store.leftBy(leftBy, inPlace, within)
 
   /** The rows that an import takes, each with what the record above it holds. */
   const sourceRows = (user: User, detail: ImportDetail, isAsked: (row: Row) => boolean) => {

@@ -1,7 +1,7 @@
-import { mayApprove, requireUnpaid, review } from '../bills/approval.ts'
-import { findUser } from '../bills/rights.ts'
+import { approverOf, mayApprove, requireUnpaid, review } from '../bills/approval.ts'
 import { countsInStock } from '../bills/stock.ts'
 import { call, existing, Refusal, type Area } from '../calls.ts'
+import { departments, positions } from '../data/company.ts'
 import { approvalOutcomes } from '../data/messages.ts'
 import { approvalOperations } from '../data/modules/catalogue.ts'
 import { billModules } from '../data/modules/index.ts'
@@ -95,7 +95,9 @@ export default (store: Store): Area => ({
     ({ body, account: { user } }) => {
       const row = findRecord(store.recordsOf(moduleOf(body.approval_type)), user, body.bill_id)
       if (!row || row.approvestatus === '0') return []
-      const manager = findUser('demo')
+      const manager = approverOf(row)
+      const department = departments.find(({ id }) => id === manager.departmentId)
+      const position = positions[manager.position]
       return [
         {
           id: 1,
@@ -109,10 +111,10 @@ export default (store: Store): Area => ({
           user_type_name: '指定用户',
           op_code: manager.code,
           op_name: manager.name,
-          organize_id: 3,
-          organize_name: '业务中心',
-          position_i_d: 2,
-          position_name: '部门经理',
+          organize_id: manager.departmentId,
+          organize_name: department?.name.zh ?? '',
+          position_i_d: position.id,
+          position_name: position.name.zh,
           approve_result: row.approvestatus === '1' ? 1 : 0,
         },
       ]

@@ -54,8 +54,8 @@ export default (store: Store): Area => {
       )
     const recordsOf = (id: number) => store.recordsOf(findModule(find(id).from))
     const leftFor = (kind: number) => {
-      const { leftBy, inPlace } = module.imports?.find((other) => other.kind === kind) ?? {}
-      return store.leftBy(leftBy, inPlace)
+      const { leftBy, inPlace, within } = module.imports?.find((other) => other.kind === kind) ?? {}
+      return store.leftBy(leftBy, inPlace, within)
     }
 
     area[path('structure')] = call({}, ({ account: { user } }) => ({

@@ -3,7 +3,7 @@ import { approvalOperations, type ApprovalOperation } from '../data/modules/cata
 import type { BillModule, Row } from '../data/modules/module.ts'
 import { employees, manages, users, type User } from '../data/users.ts'
 import type { ModuleRecords } from './records.ts'
-import { hasRight, mayEdit } from './rights.ts'
+import { findUser, hasRight, mayEdit } from './rights.ts'
 
 const draft = { approvestatus: '0', execstatus: '0' }
 
@@ -100,4 +100,10 @@ export function mayApprove(user: User, { opcode }: Row) {
   if (!owner) return false
   if (owner !== user) return manages(user, owner)
   return !employees.some((other) => other !== user && manages(other, user))
+}
+
+/** Who is asked first: nobody bothers the general manager with what a department can decide. */
+export function approverOf(row: Row): User {
+  const found = employees.filter((user) => mayApprove(user, row))
+  return found.find(({ scope }) => scope !== 'all') ?? found[0] ?? findUser('boss')
 }

@@ -1,4 +1,4 @@
-import { partOf, quantityOf, round, unitRateOf } from '../data/modules/goods.ts'
+import { packingGuid, partOf, quantityOf, round, unitRateOf } from '../data/modules/goods.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
 import type { ModuleRecords } from './records.ts'
 import { countsInStock } from './stock.ts'
@@ -22,9 +22,14 @@ export function leftBy(
     goods.flatMap((row) => {
       const pieces = taken.get(row.recguid)
       if (!pieces) return [row]
-      const left = round(quantityOf(row) - pieces / unitRateOf(row), 4)
-      return left > 0 ? [{ ...row, ...partOf(row, left) }] : []
+      return atMost(row, round(quantityOf(row) - pieces / unitRateOf(row), 4))
     })
+}
+
+/** As many of the goods as there still are, if any. */
+export function atMost(row: Row, quantity: number): Row[] {
+  if (quantityOf(row) <= quantity) return [row]
+  return quantity > 0 ? [{ ...row, ...partOf(row, quantity) }] : []
 }
 
 /** How many pieces bills have taken of goods, by the guids of these. A terminated one keeps what others have of it. */
@@ -33,6 +38,8 @@ function takenBy(
   takenFrom: (records: ModuleRecords) => Map<unknown, number>,
 ): Map<unknown, number> {
   const taken = new Map<unknown, number>()
+  const take = (guid: unknown, pieces: number) => taken.set(guid, (taken.get(guid) ?? 0) + pieces)
+  const packings = new Map<string, string>()
   for (const followUps of later) {
     const givenBack = takenBackIn(followUps)
     for (const bill of followUps.heads.filter(({ status }) => status !== '1')) {
@@ -40,9 +47,15 @@ function takenBy(
       for (const row of followUps.rowsOf('product', bill)) {
         const pieces = piecesOf(row) - (givenBack.get(row.recguid) ?? 0)
         const counted = kept ? Math.min(pieces, kept.get(row.recguid) ?? 0) : pieces
-        taken.set(row.sourceguid, (taken.get(row.sourceguid) ?? 0) + counted)
+        take(row.sourceguid, counted)
+        packings.set(packingGuid(row.recguid), packingGuid(row.sourceguid))
       }
     }
+  }
+  // The boxes for goods of a task are some of those for the goods of its contract.
+  for (const [guid, ofContract] of packings) {
+    const pieces = taken.get(guid)
+    if (pieces) take(ofContract, pieces)
   }
   return taken
 }

@@ -7,6 +7,8 @@ export class ModuleRecords implements Records {
   isSharedWith: (user: User, row: Row) => boolean = () => false
   private stored: Map<number, Row> | undefined
   private changedTables = new Map<string, Row[]>()
+  /** The goods that were there when somebody wrote a table that follows from them. */
+  private writtenAbout = new Map<string, Set<unknown>>()
   /** Below each record. */
   private lastRowIds = new Map<number, number>()
   private lastRemovedId = 0
@@ -40,7 +42,7 @@ export class ModuleRecords implements Records {
   /** A table that nobody has written to is made anew each time, if there is anything that it could be made from. */
   rowsOf(table: string, head: Row): Row[] {
     const changed = this.writtenRows(table, head)
-    if (changed) return changed
+    if (changed) return [...changed, ...this.laterRows(table, head, changed)]
     const { tables, tablesOfGoods = [] } = this.module
     if (!this.isSample(head) && !tablesOfGoods.includes(table)) return []
     return tables[table]?.(head, this.writtenRows('product', head)) ?? []
@@ -51,7 +53,27 @@ export class ModuleRecords implements Records {
   }
 
   putRows(table: string, head: Row, rows: Row[]) {
-    this.changedTables.set(`${table} ${this.idOf(head)}`, rows)
+    const key = `${table} ${this.idOf(head)}`
+    this.changedTables.set(key, rows)
+    if (!this.module.tablesOfGoods?.includes(table)) return
+    this.writtenAbout.set(key, new Set(this.rowsOf('product', head).map(({ recguid }) => recguid)))
+  }
+
+  /** What goods bring into a written table that have come since. */
+  private laterRows(table: string, head: Row, written: Row[]): Row[] {
+    const known = this.writtenAbout.get(`${table} ${this.idOf(head)}`)
+    const goods = known && this.rowsOf('product', head).filter(({ recguid }) => !known.has(recguid))
+    if (!goods?.length) return []
+    const guids = new Set(written.map(({ recguid }) => recguid))
+    const made = this.module.tables[table]?.(head, goods) ?? []
+    const ids = new Set(written.map(({ id }) => Number(id)))
+    return made
+      .filter(({ recguid }) => !guids.has(recguid))
+      .map((row) => {
+        const id = ids.has(Number(row.id)) ? Math.max(...ids) + 1 : Number(row.id)
+        ids.add(id)
+        return { ...row, id }
+      })
   }
 
   remove(id: number) {

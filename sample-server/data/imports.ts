@@ -29,6 +29,7 @@ export interface ImportDetail {
   event?: number
   leftBy?: ModuleId[]
   inPlace?: InPlace
+  within?: ModuleId[]
   isFed?: true
   isFeeding?: true
   below?: ImportDetail[]
@@ -162,7 +163,8 @@ function fromStock(
 
 /** From bills come the head with all that stands below it, or rows of goods alone. */
 function fromBills(module: BillModule, source: BillModule, given: Import): ImportDetail {
-  const { kind, table, fields, goods, unique, leftBy, inPlace, isFeeding, isBought } = given
+  const { kind, table, fields, goods, unique, isFeeding, isBought } = given
+  const { leftBy, inPlace, within } = given
   const { zh, en } = source.main.caption
   const article = /^[aeiou]/i.test(en) ? 'an' : 'a'
   const caption = given.caption ?? {
@@ -186,6 +188,7 @@ function fromBills(module: BillModule, source: BillModule, given: Import): Impor
     unique,
     leftBy,
     inPlace,
+    within,
   }
   if (table) {
     const idField = (isFeeding ? from?.idField : from?.master) ?? 'ID'

@@ -58,6 +58,7 @@ test('a deal keeps its terms from the quotation to the settlement, and nothing o
   const quoted = await save(offer, quotationData)
 
   const contract = await makeFrom(sale, 170002, quoted.bill)
+  type(contract.head, { remark: 'pays late' })
   const cost = partOf(contract.bill, 'cost')
   const card = cost.openCard()
   if (!card) throw new Error('no costs')
@@ -73,7 +74,8 @@ test('a deal keeps its terms from the quotation to the settlement, and nothing o
   await choose(order.head, 'custname', '有限公司')
   const bought = await save(order, purchaseData)
   const { contractno } = sold.bill
-  expect(bought.bill).toMatchObject({ moneykind: '1', totalprice: 5478 })
+  // What is said of the customer is no business of the supplier.
+  expect(bought.bill).toMatchObject({ moneykind: '1', totalprice: 5478, remark: '' })
   expect(bought.rowsOf('product')).toMatchObject([{ price: 54.78, amount: 5478, contractno }])
   for (const [module, importKind] of [
     [purchase, 210106],

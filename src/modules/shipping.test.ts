@@ -308,6 +308,23 @@ test('a second shipment of the same customer comes into a declaration without a 
   await vi.waitFor(() => expect(page.head.data.contractno).toBe(numbers[1]))
 })
 
+test('a settlement to which two users add shipments at the same time names the contracts of all', async () => {
+  const shipments = server.store.recordsOf(sampleShipment)
+  const openGoods = server.store.leftBy([3102])
+  const [one, other] = shipments.all.filter(
+    (row) => row.execstatus === '1' && openGoods(shipments.rowsOf('product', row)).length,
+  )
+  const [{ page: theirs }, { page: mine }] = [await open(settlement, 5), await open(settlement, 5)]
+  await theirs.edited.imports.importRecords(310203, { ids: [textOf(one?.id)] })
+  await mine.edited.imports.importRecords(310203, { ids: [textOf(other?.id)] })
+  for (const page of [theirs, mine]) await page.save()
+  const { page } = await open(settlement, 5)
+  const goods = partOf(page.bill, 'product').recordsOf()
+  const numbers = new Set(goods.map(({ salecontractno }) => salecontractno))
+  expect(numbers.size).toBe(3)
+  expect(textOf(page.head.data.contractno).split(',')).toEqual([...numbers])
+})
+
 test('what the user writes in a settlement stays while one shipment after the other comes in', async () => {
   const shipments = server.store.recordsOf(sampleShipment)
   const openGoods = server.store.leftBy([3102])

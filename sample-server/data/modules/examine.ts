@@ -45,7 +45,8 @@ billModule(6321, {
       fields: 'goodscode goodscname result remark',
       words: { result: ['结论', 'Result', 'text', { length: 200 }] },
       rows: (_bill, goods) =>
-        goods.map(({ goodscode, goodscname, eligiblenum, uneligiblenum }) => ({
+        goods.map(({ recguid, goodscode, goodscname, eligiblenum, uneligiblenum }) => ({
+          recguid: `report-${recguid}`,
           goodscode,
           goodscname,
           result: uneligiblenum ? '部分不合格' : eligiblenum ? '合格' : '',

@@ -119,9 +119,13 @@ const customsOfBoxes = {
   hsunit: 'PC',
 }
 
-/** The printed boxes that the pieces of the goods are sold in. */
+/** By which the boxes are counted that some goods need. */
+export const packingGuid = (guidOfGoods: unknown) => `${guidOfGoods}-box`
+
+/** The printed boxes that the pieces of the goods are sold in. They need none themselves. */
 export function toPacking(row: Row): Row {
-  const quantity = quantityOf(row)
+  if (`${row.goodscode}`.endsWith('-BOX')) return row
+  const quantity = round(quantityOf(row) * unitRateOf(row), 0)
   const cartons = quantity / boxesPerCarton
   const [price, cartonnetweight, cartonweight] = [0.9, 20, 21]
   const none = { specno: '', specguid: '', goodsspec: '', color: '', __product_image_url: '' }
@@ -130,10 +134,11 @@ export function toPacking(row: Row): Row {
     ...none,
     productid: 0,
     specid: 0,
-    recguid: `${row.recguid}-box`,
+    recguid: packingGuid(row.recguid),
     goodscode: `${row.goodscode}-BOX`,
     goodscname: `${row.goodscname}彩盒`,
     goodsename: `${row.goodsename} Gift Box`,
+    goodsnum: quantity,
     goodsunit: 'PC',
     stdunit: 'PC',
     price,

@@ -35,6 +35,8 @@ export interface Import {
   leftBy?: ModuleId[]
   /** What comes in place of each row of goods. It needs a guid of its own, by which it is counted. */
   inPlace?: InPlace
+  /** Of that comes no more than the bills of these modules have left of it for the contract. */
+  within?: ModuleId[]
   /** The app says which other import brings the goods: it depends on the bill. */
   isFed?: true
   /** Such another one. It takes single goods, and nobody is offered it. */

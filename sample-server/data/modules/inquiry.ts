@@ -25,8 +25,8 @@ const makerOf = (row: Row) => productOf(row)?.supplierId ?? 1
 function answersTo(inquiry: Row, goods: Row[]): Answer[] {
   const makers = [...new Set(goods.map(makerOf))]
   const other = suppliers.find(({ id }) => !makers.includes(id))?.id ?? 1
-  return [...makers, other].map((supplierId, index) => ({
-    id: Number(inquiry.id) * 1000 + index + 1,
+  return [...makers, other].map((supplierId) => ({
+    id: Number(inquiry.id) * 1000 + supplierId,
     supplierId,
     markup: makers.includes(supplierId) ? 1 : 1.08,
   }))
@@ -69,10 +69,10 @@ const offers: Part = ({ goodsOf }) =>
             .filter((row) => markup > 1 || makerOf(row) === supplierId)
             .map((row, index) => ({
               ...takeOver(row, offeredColumns),
-              id: id * 100 + index + 1,
+              id: id * 1000 + index + 1,
               inquireid: inquiry.id,
               inquirertnid: id,
-              recguid: `offer-${id}-${index + 1}`,
+              recguid: `offer-${id}-${row.recguid}`,
               sourceguid: '',
               __product_image_url: row.__product_image_url,
               providername: supplierPartner(supplierId)?.name,

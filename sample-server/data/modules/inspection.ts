@@ -41,7 +41,8 @@ export const inspection = billModule(2400, {
       isReported: true,
       structure: { id_field_name: 'ID' },
       rows: ({ execstatus }, goods) =>
-        goods.map(({ goodscode, goodscname, num, igoodsunit, __product_image_url }) => ({
+        goods.map(({ recguid, goodscode, goodscname, num, igoodsunit, __product_image_url }) => ({
+          recguid: `report-${recguid}`,
           goodscode,
           goodscname,
           num,

@@ -6,7 +6,8 @@ import { after } from './sample-bills.ts'
 
 /** A factory learns neither what the customer pays nor whom to call there. */
 const madeGoods = {
-  except: 'linker _linker telno moneykind usdrate rmbrate',
+  except: 'linker _linker telno moneykind usdrate rmbrate remark',
+  goods: { goodscolor: 'color' },
   isBought: true,
 } satisfies Partial<Import>
 
@@ -18,11 +19,12 @@ export const production = billModule(2000, {
     remark`,
   words: {
     companyid: ['公司', 'Company', 'DictCompany'],
+    linker: ['联系人', 'Contact', 'text', { is_visible: false }],
     moneykind: ownMoney,
     fbankid: ['银行账户', 'Bank account', 'int', { is_visible: false }],
     factoryname: ['生产工厂', 'Factory', 'text', { length: 200 }],
     factoryid: ['工厂', 'Factory', 'int', { is_visible: false }],
-    custopname: ['工厂联系人', 'Contact at the factory', 'text', { length: 50 }],
+    custopname: ['工厂联系人', 'Contact at the factory', 'DictCustLinkerFast', { length: 50 }],
     custopcode: ['工厂联系人代码', 'Code of that contact', 'text', { is_visible: false }],
     billtype: ['来源', 'Comes from', 'int', { is_visible: false }],
     producetype: ['生产类型', 'Kind of production', 'int', { is_visible: false }],
@@ -55,8 +57,14 @@ export const production = billModule(2000, {
     ],
     imports: [
       { ...madeGoods, ...plannedByTask, kind: 200001 },
-      { kind: 200004, from: 501 },
-      { ...madeGoods, kind: 200005, from: 1700, goods: soldGoods, leftBy: suppliedBy },
+      { kind: 200004, from: 501, goods: { goodscolor: 'color' } },
+      {
+        ...madeGoods,
+        kind: 200005,
+        from: 1700,
+        goods: { ...madeGoods.goods, ...soldGoods },
+        leftBy: suppliedBy,
+      },
     ],
   },
   bills: after(1801, { days: 6, isInternal: true, when: ({ tasktype }) => tasktype === 1 }),

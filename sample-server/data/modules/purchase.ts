@@ -7,7 +7,7 @@ import { after } from './sample-bills.ts'
 
 /** What has been sold, or is to be done, is bought at another price and from somebody else. */
 const boughtGoods = {
-  except: 'custid custname _custname linker _linker moneykind usdrate',
+  except: 'custid custname _custname linker _linker moneykind usdrate remark',
   isBought: true,
 } satisfies Partial<Import>
 
@@ -24,6 +24,7 @@ const packingOfContract = {
 
 const packingOfTask = {
   inPlace: toPacking,
+  within: suppliedBy,
   caption: { zh: '从任务单导入配件', en: 'Accessories for a task order' },
 } satisfies Partial<Import>
 
@@ -60,6 +61,7 @@ export const purchase = billModule(2101, {
         name: { zh: '待采购任务', en: 'Tasks to buy for' },
         from: 1801,
         kind: 210105,
+        waitsFor: [210105, 210112],
         right: 210120,
         when: ({ tasktype }) => Number(tasktype) === 3,
         isOwn: true,

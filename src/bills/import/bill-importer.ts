@@ -10,7 +10,7 @@ import { changeRowsTogether } from '@/forms/record/row-models'
 import type { FormulaEngine } from '@/formulas/engine'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showConfirmDialog } from '@/ui/dialogs'
-import { showErrorSnackBar, showFailure, showWarningToast } from '@/ui/overlay'
+import { showErrorSnackBar, showFailure, showInfoToast, showWarningToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
 import { askMeanwhile, prepareOperation } from '@/ui/overlay/run-operation'
 import { Bill } from '../model/bill'
@@ -34,6 +34,7 @@ import { ImportWriter, type ImportedRecord } from './import-writer'
 import {
   findOwnRates,
   giveUpCurrency,
+  lacksStoredGoods,
   takeUpCurrency,
   tellOtherOwners,
   tellRepeatedGoods,
@@ -188,11 +189,14 @@ export class BillImporter implements RuleImports {
       const target = await prepareOperation(() => this.findTarget(scheme, start))
       if (!target) return
       const { detail, table } = target
+      const isFromBills = choose === chooseSourceRows
+      if (isFromBills && lacksStoredGoods(this.edited.bill)) {
+        showInfoToast(translateKey('common.import_after_saving'))
+      }
       const source = await choose({ scheme, detail, table })
       if (!source?.ids.length) return
       const owner = table === start ? parent : undefined
       const writer = new ImportWriter(this.head, owner, { before: withoutOwnTexts(this.head) })
-      const isFromBills = choose === chooseSourceRows
       const missing = await runJob(translateKey('common.importing'), ({ signal }) =>
         this.importSelectedRows(writer, async () => ({
           table,

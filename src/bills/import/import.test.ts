@@ -697,11 +697,13 @@ describe('a second quotation', () => {
     const fees = amounts(feesOf(page))
     expect(fees).not.toEqual([])
     page.head.findFormField('exchangerate')?.enterValue(7.5)
+    const captions = vi.spyOn(translations, 'translateKey')
     clear(page)
     await runImport(page, 'head', '从报价单导入', { ids: ['595'] })
     await vi.waitFor(() => expect(goodsOf(page)).toHaveLength(7))
     expect([page.head.data.exchangerate, amounts(feesOf(page))]).toEqual([7.5, fees])
     expect(showConfirmDialog).not.toHaveBeenCalled()
+    expect(captions).toHaveBeenCalledWith('common.import_after_saving')
   })
 
   test('takes the place of the one whose goods were cleared, but of nothing that was written since', async () => {

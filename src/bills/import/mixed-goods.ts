@@ -69,6 +69,10 @@ export function findOwnRates(bill: Bill, records: ImportNode): FormField[] {
 const hasGoods = ({ blocks }: Bill) =>
   blocks.some(({ kind, table }) => kind.goods && table.rows.size > 0)
 
+/** What was taken out of a stored bill is still no other's: the server offers it again once that is saved. */
+export const lacksStoredGoods = ({ blocks }: Bill) =>
+  blocks.some(({ kind, table }) => kind.goods && [...table.removedRows.keys()].some((id) => id > 0))
+
 const findCurrency = (head: RecordRowModel | undefined) =>
   head?.fields.find(({ definition }) => isCurrency(definition))
 

@@ -41,6 +41,8 @@ interface RunningRule {
   /** What the user, an import or a later rule has written since it began. */
   written: Set<FormField>
   isCalculation: boolean
+  /** The choice whose data are on their way. */
+  awaited?: { field: FormField; value: FieldValue } | undefined
 }
 
 interface RateOptions {
@@ -155,7 +157,12 @@ export class FieldRuleRunner {
     change: FieldChange,
     isImported: boolean,
   ) {
-    this.runs.get(rule)?.ending.abort()
+    const former = this.runs.get(rule)
+    const { field } = change
+    const isAwaited = former?.awaited?.field === field && former.awaited.value === field.value
+    // The data of a product name it once more, and so do those of one that was chosen before its size.
+    if (isImported && isAwaited) return
+    former?.ending.abort()
     this.runs.delete(rule)
     const running: RunningRule = {
       ending: new AbortController(),
@@ -168,14 +175,17 @@ export class FieldRuleRunner {
     const { fields } = this.imported
     const fill = (values: Readonly<Record<string, unknown>>) => {
       if (signal.aborted) return
-      asConsequence(change.field, () => this.write(values, running, fields))
+      asConsequence(field, () => this.write(values, running, fields))
     }
     const work = run(change, { ...place, row, signal, isImported, fill, imports, engine })
     if (!work) return
+    running.awaited = { field, value: field.value }
     row.saveAfter(
-      work.catch((error: unknown) => {
-        if (!signal.aborted) tellFailure(error, change.field)
-      }),
+      work
+        .catch((error: unknown) => {
+          if (!signal.aborted) tellFailure(error, field)
+        })
+        .finally(() => (running.awaited = undefined)),
     )
   }
 

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { parseFieldDefinitions } from '@/forms/fields/definition'
+import { asConsequence } from '@/forms/record/causes'
 import { RecordRowModel } from '@/forms/record/record-row-model'
 import { setUpFields } from '../model/field-setups'
 import { installUnitConversion } from './unit-conversion'
@@ -82,6 +83,20 @@ it('leaves the standard unit to a product whose data are on their way when the u
   arrive()
   await row.runBeforeSaveHooks()
   expect(values()).toEqual(['PCS', 60, 12])
+})
+
+it('keeps a rate that was typed while the unit of a product was on its way', async () => {
+  const { row, field, values } = openRow(-1)
+  await row.applyDefaultValues()
+  let arrive = () => {}
+  const product = field('remark')
+  const bring = () => asConsequence(product, () => field('goodsunit').setFormFieldValue('PCS'))
+  row.saveAfter(new Promise<void>((resolve) => (arrive = resolve)).then(bring))
+  field('unitrate').enterText('5')
+  field('goodsnum').enterText('3')
+  arrive()
+  await row.settle()
+  expect(values()).toEqual(['PCS', 15, 5])
 })
 
 it('converts by the rate of the record, and only when quantity or unit change', async () => {

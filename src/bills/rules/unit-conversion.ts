@@ -26,6 +26,13 @@ export function installUnitConversion(
   const unitWithRate = () => `${valueOf(unit)} ${valueOf('unitrate')}`
   /** Whoever has said how many pieces are in a unit knows better than its name. */
   const said = new Set<string>()
+  /** He can say it while the unit of a product is still on its way. */
+  let isSaidAhead = false
+  const sayRate = () => {
+    said.add(unitWithRate())
+    isSaidAhead = row.isWaiting
+    void row.settle().then(() => (isSaidAhead = false))
+  }
   const takeUnit = () => {
     if (!valueOf('stdunit')) fieldOf('stdunit')?.setFormFieldValue(valueOf(unit))
     const isStandard = valueOf(unit) === valueOf('stdunit') && !said.has(unitWithRate())
@@ -62,7 +69,8 @@ export function installUnitConversion(
     // What a row has come in with is settled.
     const isCounted = isChanged(name) && (name === quantity || name === 'unitrate')
     if (isCounted) fieldOf('stdnum')?.workOut(convert())
-    if (name === 'unitrate' && !field.cause) said.add(unitWithRate())
+    if (name === 'unitrate' && !field.cause) sayRate()
+    if (name === unit && field.cause && isSaidAhead) said.add(unitWithRate())
     // Half a word is no unit, and those of a product may be on their way: then it is taken when the row is saved.
     const isOpen = field.isBeingTyped || (!field.cause && row.isWaiting)
     if (name === unit && !isOpen) takeUnit()

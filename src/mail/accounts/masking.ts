@@ -5,6 +5,7 @@ import {
   type MailAddress,
 } from '../mime/addresses'
 import type { MailControlSet } from './control-set'
+import { secretAddresses } from './secret-addresses'
 
 /** An address as its reader may see it. */
 export function shownMailAddress(
@@ -46,8 +47,10 @@ function shouldMaskMailAddress(
   address: string | null,
   customerId: number | null,
 ): boolean {
+  if (!address) return false
+  if (secretAddresses().isIn(address)) return true
   const hidden = rules?.email_hide_type
-  if (!address || !hidden) return false
+  if (!hidden) return false
   if (hidden.includes('0')) return true
   if (typeof customerId !== 'number') return false
   if (customerId >= 1 && hidden.includes('1')) return rules.cust_mail_hidden === true

@@ -14,6 +14,8 @@ export interface MailComposeArgs {
   to?: string
   cc?: string
   bcc?: string
+  /** Those of them whose addresses the user may not see. */
+  secret?: string
   subject?: string
   /** What the mail begins with, or the quoted mail of an answer. */
   body?: string

@@ -7,8 +7,10 @@ import { users } from '../../../sample-server/data/users.ts'
 import { startMailServer } from '../../../sample-server/mail/mail-server.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { simulateBrowser } from '../../../tests/unit/simulated-browser.ts'
+import type { MailControlSet } from '../accounts/control-set'
+import { shownMailAddress } from '../accounts/masking'
 import { fetchMailById } from '../record/fetch-mail'
-import { boxIds } from '../record/mail-record'
+import { boxIds, type MailRecord } from '../record/mail-record'
 import { sendStoredMail } from '../send/stored-mail'
 
 const server = await connectSampleServer()
@@ -18,6 +20,7 @@ await simulateBrowser()
 const { MailComposePage } = await import('./compose-page')
 const { composeDrafts } = await import('./drafts')
 const { MailListPage } = await import('../list/mail-list-page')
+const { MailViewPage } = await import('../view/mail-view-page')
 setCurrentSession(await login('demo123', 'demo'))
 
 /** The user goes on, whatever he is asked, and keeps no draft. */
@@ -230,6 +233,39 @@ it('a mail that was finished in another window is not begun again by who is stil
   await new MailListPage().start()
   await vi.waitFor(() => expect(overlay.content?.text).toBe('mail.changed_meanwhile'))
   expect(push).not.toHaveBeenCalled()
+})
+
+it('an address that was hidden where it was chosen stays so, whatever becomes of the mail', async () => {
+  const linkemail = 'nobody@example.com'
+  const customer = { customer_id: 7, contact_id: 3 }
+  const args = { to: linkemail, secret: linkemail, subject: 'hidden', ...customer }
+  const page = new MailComposePage(args, () => {})
+  const shownIn = ({ rules }: { rules?: MailControlSet | undefined }) =>
+    shownMailAddress(rules, linkemail, 1)
+  await page.start()
+  expect(shownIn(page)).toBe('******')
+  await page.sendMailFromPage()
+  expect(overlay.content?.text).toContain('nobody here is called ******')
+
+  // Another device has only the draft, and what the server tells of the customer.
+  const answer = (path: string, result: unknown) =>
+    server.disturb(path, { body: JSON.stringify({ err_code: 0, result }) })
+  answer('customer/get', { id: 7, operpurview: '0100' })
+  answer('customer/contact', [{ linkemail }])
+  const [{ id = 0 } = {}] = await findStored('hidden')
+  for (const open of [
+    (existing: MailRecord) => new MailViewPage(existing, () => {}),
+    (existing: MailRecord) => new MailComposePage({ type: 'ctEdit', existing }, () => {}),
+  ]) {
+    setCurrentSession(await login('demo123', 'demo'))
+    const existing = await fetchMailById(currentSession(), id)
+    if (!existing) throw new Error('no draft')
+    const opened = open(existing)
+    await opened.start()
+    expect(existing.to_addr).toContain(linkemail)
+    expect(shownIn(opened)).toBe('******')
+  }
+  for (const path of ['customer/get', 'customer/contact']) server.disturb(path)
 })
 
 it('a list of the drafts shows what has been written above it', async () => {

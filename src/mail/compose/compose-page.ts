@@ -21,6 +21,7 @@ import { Page } from '@/ui/page'
 import type { PickOption } from '@/ui/sheets'
 import { defaultSmtpAccount, type SmtpAccount } from '../accounts/accounts'
 import type { MailControlSet } from '../accounts/control-set'
+import { secretAddresses } from '../accounts/secret-addresses'
 import { isCurrentUserCode, isMailOwnedByCurrentUser } from '../record/mail-owner'
 import { loadSourceAttachments, mayHaveFiles } from '../attachments/mail-files'
 import { mailService } from '../mail-service'
@@ -211,7 +212,7 @@ export class MailComposePage extends Page {
 
   protected override async load() {
     const { args } = this
-    await this.loadRulesAndAccounts()
+    await Promise.all([this.loadRulesAndAccounts(), this.keepSecrets()])
     if (args.draft) await this.goOn()
     else await this.begin()
     // Who takes off the only one there may want to put in another.
@@ -224,6 +225,13 @@ export class MailComposePage extends Page {
     if (existing && !draft && this.sendingAccount) {
       this.restore = this.rememberStored(existing, this.sendingAccount)
     }
+  }
+
+  private async keepSecrets() {
+    const { secret, existing } = this.args
+    const addresses = secretAddresses(this.session)
+    addresses.keep(secret)
+    if (existing) await addresses.findFor(existing)
   }
 
   /** Keeps what a stored mail says now; run, it gives the mail that back. */

@@ -85,6 +85,7 @@ class ComposeDrafts {
       to: textOf(draft.to),
       cc: textOf(draft.cc),
       bcc: textOf(draft.bcc),
+      secret: textOf(draft.secret),
       subject: textOf(draft.subject),
       account: textOf(draft.account),
       body: textOf(draft.body),

@@ -1,12 +1,15 @@
 import { translateKey, withCaption } from '@/core/translations'
 import type { MailControlSet } from '../accounts/control-set'
 import { shownName } from '../accounts/masking'
-import { parseNamedMailAddress, splitMailAddressList } from '../mime/addresses'
+import { nameOrAddress, parseNamedMailAddress, splitMailAddressList } from '../mime/addresses'
+import { isMailOwnedByCurrentUser } from '../record/mail-owner'
 import type { MailRecord } from '../record/mail-record'
 
-/** Who wrote a mail; of one that was written here, to whom. */
+/** Who wrote a mail; of one that was written here, to whom, unless the reader has to say whether it may leave. */
 export function mailSenderText(mail: MailRecord, rules: MailControlSet | undefined): string {
   const { in_out, from_addr, to_addr, cust_id } = mail
+  // The company hides its customers, not its own people.
+  if (isMailOwnedByCurrentUser(mail)) return nameOrAddress(parseNamedMailAddress(from_addr ?? ''))
   const show = (entry: string) => shownName(rules, parseNamedMailAddress(entry.trim()), cust_id)
   if (in_out !== '1') return show(from_addr ?? '')
   return `${translateKey('mail.send_to')} ${splitMailAddressList(to_addr).map(show).join(', ')}`

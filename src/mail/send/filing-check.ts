@@ -5,6 +5,7 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorSnackBar, showWarningToast } from '@/ui/overlay'
 import { prepareOperation } from '@/ui/overlay/run-operation'
 import { isForcedCopyAddress, type MailControlSet } from '../accounts/control-set'
+import { secretAddresses } from '../accounts/secret-addresses'
 import { openCustomerEditPage, pickCustomerId } from '../filing/customer-filing'
 import { mailService } from '../mail-service'
 import { extractAngleBracketAddress, splitMailAddressList } from '../mime/addresses'
@@ -35,7 +36,8 @@ export async function checkRecipientsFiled(
     found.filter(({ check_type }) => check_type === type).map(({ email }) => email)
   const [unfiled, foreign] = [emailsOf(1), emailsOf(2)]
   if (foreign.length) {
-    showErrorSnackBar(`${translateKey('mail.filed_by_someone_else')}:\n${foreign.join('\n')}`)
+    const people = secretAddresses().coverIn(foreign.join('\n'))
+    showErrorSnackBar(`${translateKey('mail.filed_by_someone_else')}:\n${people}`)
     return false
   }
   const isFree = rules.send_exists_cust === '2'
@@ -69,7 +71,8 @@ export function recipientsOf({ to_addr, cc_addr, bcc_addr }: MailRecord) {
 
 /** Answers whether the user wants to send all the same. */
 async function offerFiling(unfiled: string[], { showContinue }: { showContinue: boolean }) {
-  const unknown = `${translateKey('mail.email_not_file')}:\n${unfiled.join('\n')}`
+  const people = secretAddresses().coverIn(unfiled.join('\n'))
+  const unknown = `${translateKey('mail.email_not_file')}:\n${people}`
   const question = asQuestion(`${unknown}\n${translateKey('mail.whether_new')}`)
   const answer = await showConfirmDialog(question, {
     yesText: translateKey('mail.new_customer'),

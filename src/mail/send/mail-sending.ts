@@ -6,6 +6,7 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { askMeanwhile, type ShowProgress } from '@/ui/overlay/run-operation'
 import { loginOf, readAnew } from '../accounts/accounts'
 import { isForcedCopyAddress } from '../accounts/control-set'
+import { secretAddresses } from '../accounts/secret-addresses'
 import { findMergeRule } from '../filing/rules'
 import { mailService } from '../mail-service'
 import { writeMail, type OutgoingMailMessage } from '../mime/write-mail'
@@ -146,6 +147,9 @@ class MailSending {
     } catch (error) {
       const isOpen = error instanceof MailServerError && error.kind === 'unconfirmed'
       if (!isOpen && !earlier) await this.sentMails.remove(sent.report.mail_id)
+      if (error instanceof MailServerError) {
+        error.message = secretAddresses(this.session).coverIn(error.message)
+      }
       throw error
     }
   }

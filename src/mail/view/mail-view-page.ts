@@ -8,6 +8,7 @@ import { showInfoToast, showWarningToast } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import type { MailControlSet } from '../accounts/control-set'
+import { secretAddresses } from '../accounts/secret-addresses'
 import { showMailActionSheet } from '../actions/mail-action-sheet'
 import { isMailOwnedByCurrentUser } from '../record/mail-owner'
 import { confirmAndDeleteMail, operationDone } from '../actions/status-actions'
@@ -98,7 +99,11 @@ export class MailViewPage extends Page {
     void this.body.start()
     // It may have been approved or sent since the list was loaded.
     if (this.isOwnUnsent && !this.isApproverView) refreshMail(this.mail).catch(debugLog)
-    this.rules = await mailService().getMailControlSet()
+    const [rules] = await Promise.all([
+      mailService().getMailControlSet(),
+      secretAddresses().findFor(this.mail),
+    ])
+    this.rules = rules
   }
 
   override close() {

@@ -32,7 +32,7 @@ const joinImported = (numbersOf: NumbersOf): FieldRule => ({
     // One that is there already can have a comma itself.
     if (!numbers.has(text)) for (const number of text.split(',')) numbers.add(number)
     const joined = joinNumbers(numbers, ',', field.definition.length)
-    if (joined && joined !== text) field.setFormFieldValue(joined)
+    if (joined && joined !== text) field.workOut(joined)
   },
 })
 

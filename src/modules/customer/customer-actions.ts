@@ -215,10 +215,12 @@ export class CustomerActions {
     const title = textOfKey('please_select_a_contact')
     const chosen = await openSelectionSheet(options, { title })
     if (!chosen) return
+    const to = textOf(chosen.extra?.linkemail)
     await openModulePage('/mail/compose', {
       customer_id: this.id,
       contact_id: Number(chosen.key),
-      to: textOf(chosen.extra?.linkemail),
+      to,
+      ...(isSecret && { secret: to }),
     })
   }
 

@@ -57,6 +57,17 @@ class ImportantFields {
   isSecret(form: keyof typeof formNumbers, fieldName: string, customer?: JsonMap) {
     return this.limitsOf(customer).hidden && this.namesOf(form).includes(fieldName)
   }
+
+  /** The addresses of a customer's people if the user may not see them, wherever he comes from. */
+  async findSecretAddresses(id: number) {
+    await this.load()
+    if (!this.namesOf('contact').includes('linkemail')) return []
+    const data = { bill_id: id }
+    const customer = await this.session.loadData('customer/get', { data })
+    if (!this.isSecret('contact', 'linkemail', { ...customer, id })) return []
+    const contacts = await this.session.loadDataList('customer/contact', { data })
+    return contacts.map(({ linkemail }) => textOf(linkemail))
+  }
 }
 
 export const importantFields = perSession((session) => new ImportantFields(session))

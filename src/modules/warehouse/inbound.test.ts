@@ -308,8 +308,9 @@ test('half a piece that lies in a place counts, also where the form tells of no 
   expect(goods.data).toMatchObject({ num: 7.5, stdnum: 7.5 })
 })
 
-test('what a red bill takes back comes from a place', async () => {
+test('what a red bill takes back comes from a place, and from no notice of goods to come', async () => {
   const opened = await open(purchase, -1, { kind: 'red' })
+  expect(purchase.blocks.product?.scans?.(opened.page.edited, opened.goods)).toEqual([])
   const row = opened.goods.addRecord({ goodscode: 'K10', num: -5, instorageid: 1 })
   if (!row) throw new Error('no row')
   await opened.page.edited.prepareRow(opened.goods, row)

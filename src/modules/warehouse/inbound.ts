@@ -3,7 +3,6 @@ import { moduleIds } from '@/core/module-ids'
 import { defineModule, type ModuleDefinition } from '@/bills/definition'
 import type { Bill } from '@/bills/model/bill'
 import type { BlockKind, Goods } from '@/bills/model/block-kind'
-import { kindOf } from '@/bills/model/record-kinds'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import type { EditRules, FieldLock } from '@/bills/model/edit-rules'
 import { installUnitConversion } from '@/bills/rules/unit-conversion'
@@ -17,7 +16,7 @@ import {
   warehouseOfBill,
 } from '@/warehouse/places'
 import { startScanImport, scanProducts } from '@/warehouse/scanning/scans'
-import { areMoved, isAudited, isBooked, keepsRedBills } from '@/warehouse/standing'
+import { areMoved, isAudited, isBooked, isRedBill, keepsRedBills } from '@/warehouse/standing'
 import { loadStorageFilter } from '@/warehouse/storage-filter'
 import { goodsPart } from '../common/parts'
 import {
@@ -69,9 +68,7 @@ const importsOf =
     const way = await findWay?.()
     const isOffered = (kind: number) => kind !== red && (kind === way || !ways.includes(kind))
     return ({ import_kind }: { import_kind: number }) =>
-      kindOf(bill.model.module, bill.head?.data ?? {})?.name === 'red'
-        ? import_kind === red
-        : isOffered(import_kind)
+      isRedBill(bill) ? import_kind === red : isOffered(import_kind)
   }
 
 const { notices, secondWay } = warehouseParams

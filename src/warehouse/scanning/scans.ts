@@ -15,6 +15,7 @@ import { showErrorSnackBar, showInfoToast } from '@/ui/overlay'
 import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
 import { readWarehouseParam, warehouseParams } from '../parameters'
 import { goingOut, placesBelow, warehouseKey, type StockSide } from '../places'
+import { isRedBill } from '../standing'
 import { putGoods, type PlacedGoods } from './apply-scan'
 import type { ScanWay } from './scan-import'
 import { loadStockNames } from './stock-names'
@@ -36,7 +37,9 @@ export const startScanImport =
       const options = { height: '90%', closeOnOutsideTap: false, closeOnBack: false }
       await showBottomSheetPanel(sheet, { edited, block, way }, options)
     }
-    return [scanEntry('common.scan', open)]
+    // Notices tell what is still to come: a red bill takes back what is there.
+    const isOffered = way.products || !isRedBill(edited.bill)
+    return isOffered ? [scanEntry('common.scan', open)] : []
   }
 
 /** Products that come from no other bill. */

@@ -1,6 +1,7 @@
 import { formatDateText, formatTimeText } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
+import { secretAddresses } from '../../accounts/secret-addresses'
 import type { MailAddress } from '../../mime/addresses'
 
 /** Whose data a template is filled with. */
@@ -14,7 +15,7 @@ interface TemplateData {
 /** What templates say of the first recipient. The places that hold it bear these names. */
 export const recipientFields: Record<string, (recipient: MailAddress) => string> = {
   toname: ({ name }) => name,
-  toaddr: ({ address }) => address,
+  toaddr: ({ address }) => (secretAddresses().isIn(address) ? '' : address),
 }
 
 export const recipientPlace = (field: string) => `zarn_${field}`
