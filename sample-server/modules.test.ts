@@ -161,6 +161,29 @@ test('what was checked comes in once, the accepted goods apart from the rejected
   expect(await offered(631501)).toMatchObject([{ goodsnum: 5 }])
 })
 
+test('what is approved together takes no more than there is, or none of it is approved', async () => {
+  const outbound = recordsOf(6331)
+  const [entry] = server.store.stock.entries.filter(({ quantity }) => quantity > 100)
+  if (!entry) throw new Error('there is no stock')
+  const { placeId: locationid, warehouseId: instorageid, lotNo: lotno } = entry
+  const ship = (goodsnum: number) => {
+    const id = outbound.nextId
+    const recguid = `shipped ${id}`
+    const bill = { id, opcode: 'boss', status: '0', approvestatus: '1', execstatus: '0' }
+    outbound.put(bill)
+    const row = { ...entry.row, recguid, goodsnum, unitrate: 1, instorageid, lotno }
+    outbound.putRows('product', bill, [row])
+    outbound.putRows('location', bill, [{ recguid, locationid, stocknum: goodsnum }])
+    return id
+  }
+  const approve = (bill_ids: number[]) =>
+    post('boss', 'review/exec', { audit_type: 633101, reviewer: 'boss', bill_ids, result: 4 })
+  const bills = [ship(entry.quantity - 10), ship(11)]
+  expect((await approve(bills)).err_msg).toContain('only 10 in stock')
+  expect(bills.map((id) => outbound.find(id)?.approvestatus)).toEqual(['1', '1'])
+  expect((await approve(bills.slice(1))).err_code).toBe(0)
+})
+
 test('a bill that is broken off keeps no more than what others have made of it', () => {
   const [tasks, orders] = [recordsOf(1801), recordsOf(2101)]
   const left = () =>
@@ -254,6 +277,20 @@ test('a notice is offered as long as something of it is to come, also what a rev
   expect(leftOf([{ recguid: 'received', num: 100 }])).toMatchObject([{ num: 70 }])
   notices.put({ ...notice, isCompleted: true })
   expect(await isOffered()).toBe(false)
+})
+
+test('a notice stays as long as something has left with it', async () => {
+  const [notices, outbound] = [recordsOf(6330), recordsOf(6331)]
+  const notice = { id: notices.nextId, scheduleno: 'CT1', status: '0' }
+  notices.put(notice)
+  notices.putRows('product', notice, [{ recguid: 'to go', goodsnum: 100 }])
+  const bill = { id: outbound.nextId, outstoreno: 'CK1', status: '0' }
+  outbound.putRows('product', bill, [{ sourceguid: 'to go', goodsnum: 40 }])
+  outbound.put(bill)
+  const remove = () => post('boss', 'outNotify/batch-delete', { data: [notice.id], status: '1' })
+  expect((await remove()).err_msg).toBe('CT1 is used by CK1 and cannot be deleted')
+  outbound.put({ ...bill, status: '1' })
+  expect((await remove()).err_code).toBe(0)
 })
 
 test('what was received of a notice is not proposed again when its code is scanned', async () => {

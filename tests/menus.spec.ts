@@ -49,6 +49,19 @@ test('popup menus and action grids', async ({ page, gallery }) => {
   await expect(done).toHaveText('New folder')
   await expect(menu).toBeHidden()
 
+  // A double tap opens it, and another one chooses once and touches nothing behind it.
+  const tapTwice = async (element: Locator) => {
+    const { x = 0, y = 0 } = (await element.boundingBox()) ?? {}
+    for (const pause of [120, 0]) {
+      await page.touchscreen.tap(x + 9, y + 9)
+      await page.waitForTimeout(pause)
+    }
+  }
+  await tapTwice(add)
+  await tapTwice(menu.getByRole('menuitem', { name: 'Delete' }))
+  await expect(menu).toBeHidden()
+  await expect(done).toHaveText('Delete')
+
   await section.getByRole('button', { name: 'No entry' }).tap()
   await section.getByRole('button', { name: 'Edit' }).tap()
   await expect(done).toHaveText('Only one')

@@ -1,4 +1,4 @@
-import { approverOf, mayApprove, requireUnpaid, review } from '../bills/approval.ts'
+import { approverOf, mayApprove, requireUnpaid, review, type Review } from '../bills/approval.ts'
 import { countsInStock } from '../bills/stock.ts'
 import { call, existing, Refusal, type Area } from '../calls.ts'
 import { departments, positions } from '../data/company.ts'
@@ -42,21 +42,30 @@ export default (store: Store): Area => ({
       if (followUps) return { data: store.followUps.review(followUps, body.bill_ids, body.result) }
       const module = moduleOf(body.audit_type)
       const records = store.recordsOf(module)
-      // All of them or none.
-      const reviews = body.bill_ids.map((id) => {
+      const bills = body.bill_ids.map((id) => {
         const row = findRecord(records, user, id)
-        if (row) {
-          const reviewed = review(module, row, body.result, user)
-          if (reviewed.row.approvestatus === '0') requireUnpaid(records, row)
-          const rowsOf = (table: string) => records.rowsOf(table, row)
-          const after = countsInStock(reviewed.row) ? { head: row, rowsOf } : undefined
-          store.stock.check(records, { before: row, after })
-          return reviewed
-        }
+        if (row) return row
         throw new Refusal(404, { zh: '单据已被删除', en: 'The bill has been deleted' }, {})
       })
+      const reviewBill = (row: Row) => {
+        const reviewed = review(module, row, body.result, user)
+        if (reviewed.row.approvestatus === '0') requireUnpaid(records, row)
+        const rowsOf = (table: string) => records.rowsOf(table, row)
+        const after = countsInStock(reviewed.row) ? { head: row, rowsOf } : undefined
+        store.stock.check(records, { before: row, after })
+        // The next one finds only the stock that this one leaves.
+        records.put(reviewed.row)
+        return reviewed
+      }
+      let reviews: Review[]
+      try {
+        reviews = bills.map(reviewBill)
+      } catch (error) {
+        // All of them or none.
+        for (const row of bills) records.put(row)
+        throw error
+      }
       for (const { row, caption } of reviews) {
-        records.put(row)
         store.approvalLog.push({
           id: store.approvalLog.length + 1,
           approval_type: body.audit_type,

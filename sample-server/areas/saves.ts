@@ -8,7 +8,13 @@ import { call, isMap, Refusal, type Area } from '../calls.ts'
 import { pathOf, type FormGroup } from '../data/forms/form.ts'
 import { customer } from '../data/modules/customer.ts'
 import { billModules } from '../data/modules/index.ts'
-import type { BillModule, Row } from '../data/modules/module.ts'
+import {
+  findTaker,
+  moduleOf,
+  takersFrom,
+  type BillModule,
+  type Row,
+} from '../data/modules/module.ts'
 import { product } from '../data/modules/product.ts'
 import type { User } from '../data/users.ts'
 import type { Store } from '../store.ts'
@@ -136,10 +142,27 @@ class ModuleSaves {
       throw new Refusal(409, text, {})
     }
     requireUnpaid(records, row)
+    this.requireUntaken(row)
     if (row.status === '1') records.remove(id)
     else records.put(Object.assign({}, row, { status: '1' }))
     const log = `APP删除: (${number})`
     writeLog(this.store, module, user, { bill_id: id, type: logTypes.remove, log })
+  }
+
+  /** What others have taken goods from stays: they would be offered once more. */
+  private requireUntaken(row: Row) {
+    const { records, module, store } = this
+    const goods = records.rowsOf('product', row)
+    for (const later of takersFrom(module).flatMap((id) => moduleOf(id) ?? [])) {
+      const taker = findTaker(store.recordsOf(later), goods)
+      if (!taker) continue
+      const [number, other] = [row[module.numberField], taker[later.numberField]]
+      const text = {
+        zh: `${number} 已被 ${other} 使用，不能删除`,
+        en: `${number} is used by ${other} and cannot be deleted`,
+      }
+      throw new Refusal(409, text, {})
+    }
   }
 
   private requireEditor(user: User, row?: Row) {

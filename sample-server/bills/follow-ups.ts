@@ -1,7 +1,14 @@
-import { packingGuid, partOf, quantityOf, round, unitRateOf } from '../data/modules/goods.ts'
+import {
+  packingGuid,
+  partOf,
+  piecesOf,
+  quantityOf,
+  round,
+  unitRateOf,
+} from '../data/modules/goods.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
 import type { ModuleRecords } from './records.ts'
-import { countsInStock } from './stock.ts'
+import { countsInStock, isReversal } from './stock.ts'
 
 /**
  * Works out what later bills have left of goods, which stay out when there are none any more. `followersOf`: what takes goods
@@ -60,16 +67,11 @@ function takenBy(
   return taken
 }
 
-/** Reversals can be written below 0. */
-const piecesOf = (row: Row) => Math.abs(quantityOf(row)) * unitRateOf(row)
-
 /** What reversals have taken back of the goods of other bills of the module: it is still to come then. */
 function takenBackIn(records: ModuleRecords): Map<unknown, number> {
   const pieces = new Map<unknown, number>()
-  // Elsewhere the field tells where a bill comes from.
-  if (!records.module.stock) return pieces
   const reversals = records.heads.filter(
-    (bill) => Number(bill.billtype) === 1 && countsInStock(bill),
+    (bill) => isReversal(records.module, bill) && countsInStock(bill),
   )
   for (const row of reversals.flatMap((bill) => records.rowsOf('product', bill))) {
     pieces.set(row.sourceguid, (pieces.get(row.sourceguid) ?? 0) + piecesOf(row))
@@ -78,8 +80,9 @@ function takenBackIn(records: ModuleRecords): Map<unknown, number> {
 }
 
 /** Whether other bills can follow from one. Nobody approves notices: they wait until all of it is done, or closed by hand. */
-export function isUnderWay({ remaining }: BillModule, bill: Row) {
-  if (bill.status === '1') return false
+export function isUnderWay(module: BillModule, bill: Row) {
+  const { remaining } = module
+  if (bill.status === '1' || isReversal(module, bill)) return false
   return remaining
     ? Number(bill[remaining.field]) > 0 && !Number(bill.isfinish)
     : bill.execstatus === '1'

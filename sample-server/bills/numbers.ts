@@ -24,7 +24,7 @@ const numbersOf = (records: ModuleRecords, head: Row, column: string) =>
   )
 
 /** With the next serial number in place of the asterisks. */
-function nextNumber(wanted: string, numbers: Set<string>): string {
+export function nextNumber(wanted: string, numbers: Set<string>): string {
   const [stars] = wanted.match(/\*+/) ?? []
   if (!stars) return wanted
   const [before = '', after = ''] = wanted.split(stars)

@@ -16,7 +16,7 @@ import {
   readPairs,
   type EditRecord,
 } from './edit-fields.ts'
-import { issueNumbers } from './numbers.ts'
+import { issueNumbers, nextNumber } from './numbers.ts'
 import type { ModuleRecords } from './records.ts'
 
 const recordKeys = ['edit_mode', 'id', 'row_id', 'fields', 'custom_fields', 'log_info']
@@ -177,8 +177,10 @@ export class RecordSave {
       })
       const row = rows.get(id)
       if (row && group.master) row[group.master] = this.head[this.records.module.idField]
-      if (row && group.name === 'spec')
+      if (row && group.name === 'spec') {
         row.__product_image_url = pictureOf(Number(row.productid), id)
+        row.specno ||= nextNumber(`${this.head.goodscode}-*`, new Set(numbersIn(rows)))
+      }
       if (row) checkRequired(fields, row, this.user)
       for (const child of group.sub) this.changeRows(child, entry[child.name], row)
       for (const name of names) {
@@ -305,6 +307,9 @@ function inForm(entry: EditRecord, form: Field[]): EditRecord {
   if (!isMap(fields)) return entry
   return { ...entry, fields: Object.fromEntries(Object.entries(fields).filter(isKept)) }
 }
+
+const numbersIn = (specifications: Map<number, Row>) =>
+  [...specifications.values()].map(({ specno }) => `${specno}`)
 
 const fieldsOf = ({ forms }: FormGroup) => forms.find(({ style }) => style === 1)?.fields ?? []
 

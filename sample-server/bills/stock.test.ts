@@ -5,6 +5,7 @@ import { movement } from '../data/modules/movement.ts'
 import { saleOutbound } from '../data/modules/outbound.ts'
 import type { Row } from '../data/modules/module.ts'
 import { Store } from '../store.ts'
+import { isUnderWay } from './follow-ups.ts'
 
 const store = new Store()
 const inbound = store.recordsOf(purchaseInbound)
@@ -53,7 +54,7 @@ test('no bill takes more than is there, and none is taken back whose goods have 
   const received = makeBill(inbound, 'A1', { num: 10 })
   inbound.put(received)
   const tooMuch = makeBill(outbound, 'A1', { goodsnum: 11 })
-  expect(() => checkApproval(outbound, tooMuch)).toThrow('Row 1, A1: only 10 in stock')
+  expect(() => checkApproval(outbound, tooMuch)).toThrow('Row 1, A1: only 10 in stock in A-01')
   expect(() => checkApproval(outbound, tooMuch, [])).toThrow('Row 1, A1: the location is missing')
 
   const lot = makeBill(inbound, 'A2', { num: 10, lotno: 'L7' })
@@ -92,23 +93,42 @@ test('fractions add up, and what has no place yet lies in the warehouse all the 
   ])
 })
 
-test('a difference that two have found in one copy of the stock counts once', () => {
+test('a reversal takes back no more than has come in, also in two steps', () => {
+  const received = makeBill(inbound, 'R1', { num: 10 })
+  inbound.put(received)
+  inbound.put(makeBill(inbound, 'R1', { num: 90 }))
+  const [source] = inbound.rowsOf('product', received)
+  const reverse = (num: number) =>
+    makeBill(inbound, 'R1', { num, sourceguid: source?.recguid }, { billtype: 1 })
+  expect(() => checkApproval(inbound, reverse(11))).toThrow('Row 1, R1: only 10 have come in')
+  const first = reverse(4)
+  checkApproval(inbound, first)
+  inbound.put(first)
+  expect([received, first].map((bill) => isUnderWay(purchaseInbound, bill))).toEqual([true, false])
+  expect(() => checkApproval(inbound, reverse(7))).toThrow('only 10 have come in')
+  expect(() => checkApproval(inbound, reverse(-6))).not.toThrow()
+})
+
+test('nobody books a difference to stock that has changed since it was copied', () => {
+  inbound.put(makeBill(inbound, 'C1', { num: 100 }))
   const counts = store.recordsOf(counting)
   const find = (actamount: number) => {
-    const head = { id: counts.nextId, checkno: 'PD1', ...approved }
-    const row = { recguid: `count ${head.id}`, sourceguid: 'copied', goodscode: 'C1' }
+    const head = { id: counts.nextId, ...approved }
+    const place = { instorageid: 1, locationid: 101 }
+    const row = { recguid: `count ${head.id}`, goodscode: 'C1', ...place }
     counts.putRows('product', head, [{ ...row, amount: 100, actamount }])
     return head
   }
-  const check = (head: Row) =>
+  const check = (head: Row, before?: Row) =>
     store.stock.check(counts, {
-      before: undefined,
+      before,
       after: { head, rowsOf: (table) => counts.rowsOf(table, head) },
     })
   const first = find(110)
   check(first)
   counts.put(first)
-  check(first)
-  expect(() => check(find(110))).toThrow('C1 has been counted in PD1')
+  expect(() => check(first, first)).not.toThrow()
+  // Another stocktake of the same copy.
+  expect(() => check(find(110))).toThrow('C1: 100 when the stock was copied, 110 now')
   expect(() => check(find(100))).not.toThrow()
 })

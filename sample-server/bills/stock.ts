@@ -1,7 +1,8 @@
 import { Refusal } from '../calls.ts'
-import { round } from '../data/modules/goods.ts'
+import { piecesOf, round } from '../data/modules/goods.ts'
 import { billModules } from '../data/modules/index.ts'
 import type { BillModule, Row, StockChange } from '../data/modules/module.ts'
+import { places } from '../data/warehouses.ts'
 import type { ModuleRecords } from './records.ts'
 
 /** What lies in one place of one article. */
@@ -9,10 +10,15 @@ export interface StockEntry extends StockChange {
   key: string
 }
 
+interface WholeBill {
+  head: Row
+  rowsOf: (table: string) => Row[]
+}
+
 /** A bill before and after something is done with it; without the latter it takes back what it has changed. */
 interface ChangedBill {
   before: Row | undefined
-  after?: { head: Row; rowsOf: (table: string) => Row[] } | undefined
+  after?: WholeBill | undefined
 }
 
 /** The balance of the warehouses: nothing but the sum of the bills that have been approved. */
@@ -59,7 +65,8 @@ export class Stock {
     const former = before && countsInStock(before) ? this.changesOf(records, before) : []
     const places = after?.rowsOf(tableOfPlaces(module)) ?? []
     const next = after ? (module.stock?.(after.rowsOf('product'), places, after.head) ?? []) : []
-    if (after) this.requireUncounted(records, after.head, next)
+    if (after) requireReceived(records, after)
+    if (!former.length) this.requireUnmoved(next)
     const taken = new Map<string, number>()
     const take = (change: StockChange, quantity: number) =>
       taken.set(keyOf(change), add(taken.get(keyOf(change)) ?? 0, quantity))
@@ -87,17 +94,14 @@ export class Stock {
     }
   }
 
-  /** Refuses a difference that another stocktake of the same copy has found already. */
-  private requireUncounted(records: ModuleRecords, head: Row, changes: StockChange[]) {
-    const found = changes.filter(({ counted, quantity }) => counted && quantity)
+  /** Refuses a difference to books that have changed since they were copied: nobody knows whether it is part of that. */
+  private requireUnmoved(changes: StockChange[]) {
+    const found = changes.filter(({ copied, quantity }) => copied !== undefined && quantity)
     if (!found.length) return
-    const others = records.all.filter(
-      (bill) => countsInStock(bill) && records.idOf(bill) !== records.idOf(head),
-    )
-    for (const bill of others) {
-      const known = this.changesOf(records, bill).filter(({ quantity }) => quantity)
-      const again = found.find(({ counted }) => known.some((other) => other.counted === counted))
-      if (again) throw countedBefore(again, `${bill[records.module.numberField]}`)
+    const { entries } = this
+    for (const change of found) {
+      const there = entries.find(({ key }) => key === keyOf(change))?.quantity ?? 0
+      if (there !== change.copied) throw movedSinceCopy(change, there)
     }
   }
 
@@ -116,6 +120,26 @@ const tableOfPlaces = ({ tables }: BillModule) => (tables.detail ? 'detail' : 'l
 
 export const countsInStock = ({ status, approvestatus, execstatus }: Row) =>
   status !== '1' && Number(approvestatus) > 1 && execstatus !== '3'
+
+/** It takes back what has come in with another bill of its module. Elsewhere the field tells where a bill comes from. */
+export const isReversal = ({ stock }: BillModule, { billtype }: Row) =>
+  !!stock && Number(billtype) === 1
+
+/** Refuses a reversal of more than has come in. */
+function requireReceived(records: ModuleRecords, { head, rowsOf }: WholeBill) {
+  if (!isReversal(records.module, head)) return
+  const isOther = (bill: Row) => bill.status !== '1' && records.idOf(bill) !== records.idOf(head)
+  const others = records.heads.filter(isOther)
+  const goodsOf = (bills: Row[]) => bills.flatMap((bill) => records.rowsOf('product', bill))
+  const own = rowsOf('product')
+  const reversed = [...own, ...goodsOf(others.filter((bill) => isReversal(records.module, bill)))]
+  for (const source of goodsOf(others)) {
+    const taken = reversed.filter(({ sourceguid }) => sourceguid === source.recguid)
+    const row = own.findIndex((one) => taken.includes(one))
+    const pieces = taken.reduce((sum, one) => add(sum, piecesOf(one)), 0)
+    if (row >= 0 && pieces > piecesOf(source)) throw tooMuchTakenBack(row + 1, source)
+  }
+}
 
 const timeOf = ({ module, bill }: { module: BillModule; bill: Row }) => `${bill[module.timeField]}`
 
@@ -154,12 +178,22 @@ const placeMissing = (number: number, { row }: StockChange) =>
     {},
   )
 
-const countedBefore = ({ row }: StockChange, bill: string) =>
+const movedSinceCopy = ({ row, copied }: StockChange, there: number) =>
   new Refusal(
     409,
     {
-      zh: `${articleOf(row)} 已在 ${bill} 中盘点，请重新复制库存`,
-      en: `${articleOf(row)} has been counted in ${bill}: please copy the stock anew`,
+      zh: `${articleOf(row)} 复制库存时为 ${copied}，现为 ${there}，请删除该行并重新复制盘点`,
+      en: `${articleOf(row)}: ${copied} when the stock was copied, ${there} now. Please delete it here and count it on a new copy`,
+    },
+    {},
+  )
+
+const tooMuchTakenBack = (number: number, source: Row) =>
+  new Refusal(
+    409,
+    {
+      zh: `第 ${number} 行 ${articleOf(source)} 红字数量超过入库数量 ${piecesOf(source)}`,
+      en: `Row ${number}, ${articleOf(source)}: only ${piecesOf(source)} have come in`,
     },
     {},
   )
@@ -176,13 +210,14 @@ function lotMissing(number: number, { row }: StockChange, entries: StockEntry[])
   )
 }
 
-function tooLittle(number: number, { row }: StockChange, there: number) {
+function tooLittle(number: number, { row, placeId }: StockChange, there: number) {
   const article = articleOf(row)
+  const place = places.find(({ id }) => id === placeId)?.name
   return new Refusal(
     409,
     {
-      zh: `第 ${number} 行 ${article} 库存不足，现有 ${there}`,
-      en: `Row ${number}, ${article}: only ${there} in stock`,
+      zh: `第 ${number} 行 ${article} 库存不足，${place ? `货位 ${place} ` : ''}现有 ${there}`,
+      en: `Row ${number}, ${article}: only ${there} in stock${place ? ` in ${place}` : ''}`,
     },
     {},
   )

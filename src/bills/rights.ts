@@ -1,7 +1,7 @@
-import { textOf, type JsonMap } from '@/core/json'
+import type { JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
-import type { BoxType } from './model/list-boxes'
+import { findBoxTypeForStatus, type BoxType } from './model/list-boxes'
 import type { BillModule } from './model/module'
 import type { ModuleModel } from './model/module-model'
 import { kindOf } from './model/record-kinds'
@@ -47,17 +47,4 @@ export async function mayEditRecord({ module, boxes }: ModuleModel, record: Json
   }
   const box = findBoxTypeForStatus({ module, boxes }, record)
   return hasUserRight(box && needed[box])
-}
-
-/** The kind of box that a record lies in by its statuses; undefined where there is none for them. */
-export function findBoxTypeForStatus(
-  { module: { fields }, boxes }: Pick<ModuleModel, 'module' | 'boxes'>,
-  record: JsonMap,
-) {
-  const approval = textOf(record[fields.approve_status])
-  const progress = textOf(record[fields.exec_status])
-  return boxes.find(
-    ({ approveStatuses, execStatuses }) =>
-      approveStatuses.includes(approval) && execStatuses.includes(progress),
-  )?.box_type
 }

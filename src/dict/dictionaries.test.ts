@@ -550,7 +550,7 @@ describe('the picker of users', () => {
 
   it('offers everybody to who manages everybody, whatever the server tells of modules', async () => {
     await signIn()
-    const profile = await currentSession().getPostData('system/login-user', { data: { size: 1 } })
+    const profile = await currentSession().loadData('system/login-user', { data: { size: 1 } })
     const modules = {
       manage_user: [{ op_code: 'linyue' }],
       manage_user_module: { linyue: { 16: 1 } },

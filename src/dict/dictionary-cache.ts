@@ -103,9 +103,12 @@ class DictionaryCache {
     }
   }
 
-  async loadDictionary(name: string) {
+  /** `withRows`: its entries come with their whole rows. */
+  async loadDictionary(name: string, { withRows = false } = {}) {
     await this.loadDictionaries([name])
-    return this.getCachedDictionary(name)
+    const dictionary = this.getCachedDictionary(name)
+    if (dictionary && withRows) await this.loadFullDictionary(dictionary)
+    return dictionary
   }
 
   /** Makes sure that the dictionaries are here, as far as the server has them, and those that all reckon with. */

@@ -11,7 +11,7 @@ import { sendFiles } from '@/ui/attachments/send-files'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import { unsentTexts } from '@/ui/dialogs/unsent-texts'
 import { showErrorToast, showSuccessToast, showWarningToast } from '@/ui/overlay'
-import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { waitForResult, runOperation } from '@/ui/overlay/run-operation'
 import { boxes } from './boxes'
 import { pickTargetDirectory } from './directories'
 import {
@@ -45,7 +45,7 @@ class FileLibraryService {
 
   /** Gets to know which files the server takes; undefined: none, and the user has been told why. */
   prepareUpload() {
-    return prepareOperation(() => this.loadAcceptedUploadTypes())
+    return waitForResult(() => this.loadAcceptedUploadTypes())
   }
 
   /** Sends files into a directory, as far as the server takes such files. Answers whether it has them all. */
@@ -241,7 +241,7 @@ class FileLibraryService {
 
   private async postNew(file: LibraryFile) {
     const data = { file: libraryFileToMap(file) }
-    const answer = await this.session.getPostData('file/add', { data })
+    const answer = await this.session.writeData('file/add', { data })
     if (answer?.id) return parseLibraryFile({ ...data.file, ...answer })
     // The server has it, but hasn't told under which id.
     const added = await this.findAdded(file)
@@ -280,7 +280,7 @@ class FileLibraryService {
   /** For what answers the changed entry. */
   private change(path: string, data: object) {
     const done = asExclamation(translateKey('public.operation_success'))
-    return runOperation(() => this.session.getPostData(path, { data }), { done })
+    return runOperation(() => this.session.writeData(path, { data }), { done })
   }
 
   private request(path: string, data: object, texts?: { unanswered: string }) {

@@ -11,7 +11,7 @@ import {
   type TodoItemSetting,
 } from '@/bills/registry/module-handlers'
 import { showErrorToast } from '@/ui/overlay'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 
 const MAY_WRITE = 20006
@@ -53,7 +53,7 @@ class MailModuleHandler extends ModuleEntryHandler {
 
   /** Only mails of the user himself and of those whom he manages, and what waits for his approval. */
   override async openRecord(id: number) {
-    const found = await prepareOperation(async ({ signal }) => {
+    const found = await waitForResult(async ({ signal }) => {
       const [{ findMailById }, { isMailOwnedByCurrentUser }] = await Promise.all([
         import('./record/fetch-mail'),
         import('./record/mail-owner'),

@@ -5,7 +5,7 @@ import {
   registerModuleHandler,
   type PushPayload,
 } from '@/bills/registry/module-handlers'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 
 /** What a push message points to: one message, or that there are unread ones. */
@@ -25,7 +25,7 @@ class MessageModuleHandler extends ModuleEntryHandler {
   override async openRecord(id: number) {
     const { loadSystemMessage, markMessages } = await import('./system-message')
     const session = currentSession()
-    const message = await prepareOperation(({ signal }) => loadSystemMessage(session, id, signal))
+    const message = await waitForResult(({ signal }) => loadSystemMessage(session, id, signal))
     if (!message) return
     await pages.push('/message/view', message)
     if (!message.is_read) await markMessages(session, [message], true)

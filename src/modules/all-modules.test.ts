@@ -165,7 +165,7 @@ describe.each(builtModules)('module %i', (id) => {
       await addGoods(edit.edited)
       await edit.save()
       expect([overlay.snackBar, overlay.content?.text]).toEqual(['', 'common.save_success'])
-      const record = await currentSession().getPostData(pathOf(module, 'get'), {
+      const record = await currentSession().loadData(pathOf(module, 'get'), {
         data: module.recordQuery?.(saved[0] ?? 0) ?? { bill_id: saved[0] },
       })
       expect(Number(record?.[fields.id])).toBe(saved[0])

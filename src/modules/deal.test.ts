@@ -44,7 +44,7 @@ async function approve({ approvalType }: BillModule, { id }: { id?: unknown }) {
   await signIn('boss')
   for (const result of [1, 4]) {
     const data = { audit_type: approvalType, flow_id: 1, reviewer: 'boss', bill_ids: [id], result }
-    await currentSession().getPostData('review/exec', { data })
+    await currentSession().writeData('review/exec', { data })
   }
 }
 

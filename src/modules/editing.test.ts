@@ -104,6 +104,15 @@ test('a customer is compared with those that the company knows, and saved if the
   expect(leave).toHaveBeenCalledOnce()
 })
 
+test('a copied contact is somebody else, whom the server compares with the first one', async () => {
+  const { page } = await open(customer, 5)
+  const contacts = partOf(page, 'contact')
+  const [contact] = contacts.table.rows.values()
+  if (contact) await page.edited.copyRow(contacts, contact)
+  const ids = contacts.recordsOf().map(({ linkid }) => linkid)
+  expect([ids[0], ids.at(-1)]).toEqual([expect.any(Number), undefined])
+})
+
 test.each([
   [product, 7, 'spec', 'supply', 'supplyername', 'supplyerid'],
   [production, -1, '', '', 'factoryname', 'factoryid'],

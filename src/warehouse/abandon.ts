@@ -7,9 +7,9 @@ import { runSentOperation } from '@/bills/actions/sent-operation'
 import { Bill } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import type { ModuleAction } from '@/bills/model/module'
-import { isLive } from '@/bills/model/standing'
+import { IN_TRASH, isLive } from '@/bills/model/standing'
 import { showConfirmDialog } from '@/ui/dialogs'
-import { prepareOperation, processingText } from '@/ui/overlay/run-operation'
+import { waitForResult, processingText } from '@/ui/overlay/run-operation'
 import { isBooked } from './standing'
 
 /**
@@ -21,10 +21,10 @@ async function abandon(
   data: JsonMap,
   { isDone, tell }: { isDone: () => Promise<boolean>; tell: () => void },
 ) {
-  const before = await prepareOperation(async () => ({ isDone: await isDone() }))
+  const before = await waitForResult(async () => ({ isDone: await isDone() }))
   if (!before) return
   const send = async (signal: AbortSignal) => {
-    const answer = await currentSession().getPostData(path, { data, signal })
+    const answer = await currentSession().writeData(path, { data, signal })
     // The server answers 0 when it has done it.
     if (textOf(answer?.data) !== '0') throw new Error(translateKey('common.failed'))
     return true
@@ -56,7 +56,7 @@ export const abandonBill: ModuleAction = {
       [fields.id]: id,
       [fields.approve_status]: '0',
       [fields.exec_status]: '0',
-      status: '1',
+      status: IN_TRASH,
     }
     const tell = () => listener.onRowsChanged([id], { rows: [abandoned] })
     await abandon(`${module_name}/abandon`, data, { isDone, tell })

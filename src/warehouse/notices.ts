@@ -13,7 +13,7 @@ import { hasUserRight } from '@/bills/rights'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorToast, showInfoToast } from '@/ui/overlay'
-import { prepareOperation, processingText } from '@/ui/overlay/run-operation'
+import { waitForResult, processingText } from '@/ui/overlay/run-operation'
 import { sumOf } from './places'
 
 /** Whether something of a notice is still to come or to go. */
@@ -83,7 +83,7 @@ export function completeByHand({ isUndone, isAllowed, ...step }: Completion): Mo
     when: (notice) => hasUserRight(step.right) && step.when(notice),
     inAnyState: true,
     async run({ id, module, session, listener, goOn }) {
-      const answer = await prepareOperation(async () => ({
+      const answer = await waitForResult(async () => ({
         isAllowed: (await isAllowed?.(id, session)) ?? true,
       }))
       if (!answer) return

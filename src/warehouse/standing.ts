@@ -1,10 +1,10 @@
 import { textOf } from '@/core/json'
 import type { Bill } from '@/bills/model/bill'
 import type { RecordPlace } from '@/bills/model/edit-rules'
+import { findBoxTypeForStatus } from '@/bills/model/list-boxes'
 import type { BillModule } from '@/bills/model/module'
 import { kindOf } from '@/bills/model/record-kinds'
 import { isUnderWay } from '@/bills/model/standing'
-import { findBoxTypeForStatus } from '@/bills/rights'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 
 /** The bill is approved, and its goods are to be moved as it says. */

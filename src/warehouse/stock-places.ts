@@ -91,10 +91,11 @@ const whereabouts = ({ data }: RecordRowModel) =>
 const isStrayed = (goods: RecordRowModel) => strayed.get(goods) === whereabouts(goods)
 
 /**
- * The places of goods follow from their warehouse and their quantity. One rule for both fields: of two quick changes only
- * the last one counts. `otherwise`: what follows where the warehouses have no places. `path`: who knows the stock.
+ * The places of goods follow from their warehouse and their quantity. `otherwise`: what follows where the warehouses have
+ * no places. `path`: who knows the stock.
  */
 export const takeFromStock = (path: string, otherwise: FieldRules): FieldRule => ({
+  turn: 'places',
   async run(change, context) {
     const { row, block, isImported, signal, fill } = context
     const { dataKey } = change.field.definition
@@ -158,10 +159,23 @@ const amountIn = (entry?: JsonMap) => Number(entry?.amount) || 0
 /** The stock counts pieces, and the goods perhaps cartons. */
 const piecesIn = ({ data }: RecordRowModel) => Number(data.unitrate) || 1
 
+/** Tells whether other goods are of the same batch, as far as these name one. */
+const isOfSameLot =
+  ({ data }: RecordRowModel) =>
+  (other: JsonMap) =>
+    ['lotno', 'skuno'].every((name) => {
+      const own = textOf(data[name])
+      return !own || textOf(other[name] ?? own) === own
+    })
+
 /** Tells how many of the goods there are for them, where other rows of the bill may take some of the same. */
 function limitsFor(goods: RecordRowModel, places: BillBlock) {
+  const isOfLot = isOfSameLot(goods)
   const isRival = (row: RecordRowModel) =>
-    row !== goods && whereabouts(row) === whereabouts(goods) && !areMoved(row, places)
+    row !== goods &&
+    whereabouts(row) === whereabouts(goods) &&
+    isOfLot(row.data) &&
+    !areMoved(row, places)
   const rivals = [...(places.above?.table.rows.values() ?? [])].filter(isRival)
   const taken = rivals.flatMap((row) =>
     placesOf(places, row).map(({ data }) => ({
@@ -189,7 +203,7 @@ const stockIn = (entry?: JsonMap) => ({
 /** The places of the goods, and if these don't have enough all others where such goods lie. */
 function findSources(places: BillBlock, goods: RecordRowModel, stock: readonly JsonMap[]) {
   const limitIn = limitsFor(goods, places)
-  const others = [...stock]
+  const others = stock.filter(isOfSameLot(goods))
   const known = placesOf(places, goods).map((place): Source => {
     const index = others.findIndex((entry) => placeKey(entry) === placeKey(place.data))
     const [entry] = index < 0 ? [] : others.splice(index, 1)

@@ -96,7 +96,7 @@ export const counting = billModule(6361, {
         placeId: Number(row.locationid),
         lotNo: `${row.lotno ?? ''}`,
         quantity: round(Number(row.actamount) - Number(row.amount), 6),
-        counted: `${row.sourceguid ?? ''}`,
+        copied: Number(row.amount),
       })),
     paths: { abandon },
   },

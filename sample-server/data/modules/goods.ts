@@ -94,6 +94,9 @@ export const quantityOf = ({ goodsnum, num }: Row) => Number(goodsnum ?? num ?? 
 /** How many pieces, or whatever else the article is counted in, one unit of the goods has. */
 export const unitRateOf = ({ unitrate }: Row) => Number(unitrate) || 1
 
+/** Reversals can be written below 0. */
+export const piecesOf = (row: Row) => Math.abs(quantityOf(row)) * unitRateOf(row)
+
 /** What a row of goods says when there are only so many of them. */
 export function partOf(row: Row, quantity: number): Row {
   const scaled = (column: string) => (Number(row[column] ?? 0) * quantity) / quantityOf(row)
@@ -125,7 +128,7 @@ export const packingGuid = (guidOfGoods: unknown) => `${guidOfGoods}-box`
 /** The printed boxes that the pieces of the goods are sold in. They need none themselves. */
 export function toPacking(row: Row): Row {
   if (`${row.goodscode}`.endsWith('-BOX')) return row
-  const quantity = round(quantityOf(row) * unitRateOf(row), 0)
+  const quantity = round(piecesOf(row), 0)
   const cartons = quantity / boxesPerCarton
   const [price, cartonnetweight, cartonweight] = [0.9, 20, 21]
   const none = { specno: '', specguid: '', goodsspec: '', color: '', __product_image_url: '' }

@@ -1,6 +1,6 @@
 import { supplier } from '../forms/vocabulary.ts'
 import { billModule } from './bill.ts'
-import { path, type Records } from './module.ts'
+import { findTaker, path } from './module.ts'
 import { attachments } from './parts.ts'
 import { after } from './sample-bills.ts'
 import { unitRate } from './warehouse.ts'
@@ -40,16 +40,10 @@ export const inboundNotice = billModule(6301, {
       })),
       'can-delete': path(bill, ({ body, records, recordsOf }) => {
         const notice = records.find(body.bill_id)
-        const guids = notice && records.rowsOf('product', notice).map(({ recguid }) => recguid)
-        const findUser = (bills: Records) =>
-          bills.all.find(
-            (other) =>
-              other.status !== '1' &&
-              bills.rowsOf('product', other).some(({ sourceguid }) => guids?.includes(sourceguid)),
-          )
-        const inspection = findUser(recordsOf(6321))
+        const goods = notice ? records.rowsOf('product', notice) : []
+        const inspection = findTaker(recordsOf(6321), goods)
         if (inspection) return { in_use: 1, use_no: inspection.examineno }
-        const inbound = findUser(recordsOf(6312))
+        const inbound = findTaker(recordsOf(6312), goods)
         return { in_use: inbound ? 2 : 0, use_no: inbound?.instoreno ?? '' }
       }),
     },

@@ -108,6 +108,16 @@ export interface Records {
   remove(id: number): void
 }
 
+/** The first of these bills that has taken some of the goods. */
+export function findTaker(bills: Records, goods: Row[]) {
+  const guids = new Set(goods.map(({ recguid }) => recguid))
+  return bills.all.find(
+    (bill) =>
+      bill.status !== '1' &&
+      bills.rowsOf('product', bill).some(({ sourceguid }) => guids.has(sourceguid)),
+  )
+}
+
 interface PathRequest<Asked extends Fields> {
   body: Body<Asked>
   user: User
@@ -141,8 +151,8 @@ export interface StockChange {
   lotNo: string
   /** In the unit that the article is counted in. */
   quantity: number
-  /** What was counted: a second count of the same would add its difference to that of the first one. */
-  counted?: string
+  /** What the books said when they were copied to be counted. */
+  copied?: number
 }
 
 const modules = new Map<number, BillModule>()

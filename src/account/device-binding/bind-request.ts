@@ -46,7 +46,7 @@ export class BindRequest extends Model {
     try {
       const server = new ServerRequests(serverList.defaultServer)
       const isSent = await runJob(translateKey('common.loading'), async ({ signal }) => {
-        const answer = await server.getPostData('bind/request', { data, signal })
+        const answer = await server.writeData('bind/request', { data, signal })
         if (!answer) throw new Error(translateKey('common.request_exception'))
         if (textOf(answer.err_msg)) throw new Error(textOf(answer.err_msg))
         return true

@@ -74,7 +74,7 @@ export class DeviceBindings {
   /** A refusal may come inside the result. The list then shows what others have done meanwhile. */
   private async post(path: string, data: JsonMap) {
     try {
-      const answer = await this.session.getPostData(path, { data })
+      const answer = await this.session.writeData(path, { data })
       const refusal = answer ? textOf(answer.err_msg) : translateKey('common.request_exception')
       if (!refusal) {
         showSuccessToast(translateKey('common.bind_result_success'))

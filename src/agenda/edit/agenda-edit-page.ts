@@ -241,7 +241,7 @@ export class AgendaEditPage extends Page {
   }
 
   private async post(path: string, entry: AgendaRecord) {
-    await this.session.getPostData(path, { data: agendaRecordToMap(entry) })
+    await this.session.writeData(path, { data: agendaRecordToMap(entry) })
     return true
   }
 

@@ -6,8 +6,8 @@ import { loadCached } from '@/core/session/load-cached'
 import { billModuleEntry } from '../registry/catalogue'
 import { openModulePage } from '../registry/module-handlers'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
-import { showRefusal } from '@/ui/overlay'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { showRefusalOrThrow } from '@/ui/overlay'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import type { BillModule, FollowOnBill } from '../model/module'
 import { BillEditRouteArgs } from '../model/route-args'
 import { hasUserRight } from '../rights'
@@ -27,7 +27,7 @@ export function buildFollowOnMenu(module: BillModule, record: JsonMap): ActionMe
 }
 
 async function openFollowOn(module: BillModule, bill: FollowOnBill, id: number) {
-  const importKind = await prepareOperation(() => findImportKind(module, bill))
+  const importKind = await waitForResult(() => findImportKind(module, bill))
   const { edit = '' } = billModuleEntry(bill.module_id).routes
   const options = importKind && {
     kind: bill.kind,
@@ -43,7 +43,7 @@ async function findImportKind({ module_id }: BillModule, bill: FollowOnBill) {
   const caption = titleOf(importTitle === true ? title : [importTitle])
   const events = await loadCached('common/import-event', () =>
     currentSession().getPostDataList('common/import-event'),
-  ).catch(showRefusal)
+  ).catch(showRefusalOrThrow)
   const event = listMaps(events).find(
     ({ moduleid, sourcemoduleid, modulefunc }) =>
       Number(moduleid) === bill.module_id &&

@@ -1,15 +1,13 @@
-import { textOf, type JsonMap } from '@/core/json'
+import type { JsonMap } from '@/core/json'
 import { RequestError } from '@/core/requests'
 import { translateKey } from '@/core/translations'
 import { showErrorToast } from '@/ui/overlay'
 import { Bill } from '../model/bill'
 import type { ModuleModel } from '../model/module-model'
 import type { RecordListener } from '../model/route-args'
-import { isLive, wasChanged, type BillTag } from '../model/standing'
+import { IN_TRASH, isInTrash, isLive, wasChanged, type BillTag } from '../model/standing'
 import { hasUserRight } from '../rights'
 import { refuseMoved } from './current-state'
-
-const IN_TRASH = '1'
 
 interface Removal {
   send: (record: JsonMap) => Promise<boolean>
@@ -34,8 +32,7 @@ export async function removeRecord(
   const { module } = model
   const id = Number(shown[module.fields.id])
   const fetch = () => new Bill(model, id).fetchRecord()
-  const isDone = (record: JsonMap | undefined) =>
-    !record || (isLive(shown) && textOf(record.status) === IN_TRASH)
+  const isDone = (record: JsonMap | undefined) => !record || (isLive(shown) && isInTrash(record))
 
   let record = await fetch()
   if (record && !isDone(record)) {

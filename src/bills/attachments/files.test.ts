@@ -37,7 +37,7 @@ function blockOf({ blocks }: Pick<Bill, 'blocks'>, name: string) {
 }
 
 const save = (bill: Bill) =>
-  currentSession().getPostData(`${bill.model.module.module_name}/save`, {
+  currentSession().writeData(`${bill.model.module.module_name}/save`, {
     data: buildSaveBody(bill),
   })
 

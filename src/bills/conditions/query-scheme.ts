@@ -9,7 +9,7 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import { FieldDefinition } from '@/forms/fields/definition'
 import type { FormField } from '@/forms/record/form-field'
 import { RecordRowModel } from '@/forms/record/record-row-model'
-import { showRefusal } from '@/ui/overlay'
+import { showRefusalOrThrow } from '@/ui/overlay'
 import { pickDayRange } from './day-range'
 
 /** Names a search form of the server. */
@@ -97,7 +97,7 @@ export class QueryScheme extends Model {
       await dictionaryCache(session).loadDictionaries(fields.map(({ dict_name }) => dict_name))
     } catch (error) {
       // The other conditions can be used without them, but a default that is no key finds nothing.
-      if (fields.some(lacksKeyOfDefault)) showRefusal(error)
+      if (fields.some(lacksKeyOfDefault)) showRefusalOrThrow(error)
       debugLog(error)
     }
     for (const field of fields) fillInDefault(field)

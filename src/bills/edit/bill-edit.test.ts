@@ -1240,7 +1240,7 @@ test('a file waits for the next try, whatever others do to the contract meanwhil
   await page.save()
   server.disturb('sale/save')
   const data = { edit_mode: 2, fields: { remark: 'theirs' } }
-  await currentSession().getPostData('sale/save', { data: { bill_id: 2988, data } })
+  await currentSession().writeData('sale/save', { data: { bill_id: 2988, data } })
   await page.save()
   expect(leave).toHaveBeenCalledOnce()
   expect(await storedFiles(2988)).toContainEqual(expect.objectContaining({ name: 'late.txt' }))

@@ -7,7 +7,7 @@ import { revealField } from '@/forms/form-view/reveal-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorSnackBar } from '@/ui/overlay'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { withBlocksBelow } from '../model/bill-block'
 import { waitsForCurrency } from '../rules/goods-prices'
@@ -120,7 +120,7 @@ export class RowEditPage extends Page {
   async openNextRow() {
     const { nextRow } = this
     if (!nextRow || !this.checkRow()) return
-    const isReady = await prepareOperation(async () => {
+    const isReady = await waitForResult(async () => {
       await this.settle()
       await this.args.edited.prepareRow(this.block, nextRow)
       return true
@@ -203,7 +203,7 @@ export class RowEditPage extends Page {
     const { row, block, takeBack } = this
     if (!takeBack) return this.dropUnready()
     const goOn = this.args.edited.rules?.giveUp()
-    await prepareOperation(() => this.settle())
+    await waitForResult(() => this.settle())
     if (this.isAdded) block.removeRecords(row.recordId)
     for (const field of row.fields) field.forgetTypedText()
     takeBack()

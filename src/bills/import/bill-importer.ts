@@ -12,7 +12,7 @@ import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorSnackBar, showFailure, showInfoToast, showWarningToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
-import { askMeanwhile, prepareOperation } from '@/ui/overlay/run-operation'
+import { askMeanwhile, waitForResult } from '@/ui/overlay/run-operation'
 import { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
 import type { BillRules } from '../rules/bill-rules'
@@ -32,6 +32,7 @@ import type { ImportScheme, ImportSource } from '../model/import-scheme'
 import { ImportLoader } from './import-loader'
 import { ImportWriter, type ImportedRecord } from './import-writer'
 import {
+  findAgreed,
   findOwnRates,
   giveUpCurrency,
   lacksStoredGoods,
@@ -186,7 +187,7 @@ export class BillImporter implements RuleImports {
     if (this.isChoosing) return
     this.isChoosing = true
     try {
-      const target = await prepareOperation(() => this.findTarget(scheme, start))
+      const target = await waitForResult(() => this.findTarget(scheme, start))
       if (!target) return
       const { detail, table } = target
       const isFromBills = choose === chooseSourceRows
@@ -255,6 +256,7 @@ export class BillImporter implements RuleImports {
           this.tellOrigin(writer.records)
         })
       writer.keep(edited.bill, findOwnRates(edited.bill, node))
+      if (request.isFromBills) writer.keep(edited.bill, findAgreed(edited.bill, node))
       const kept = writer.keptFields
       asConsequence(cause, () => edited.rules?.takeUpImport(write, kept))
       this.rememberSource(node, writer, kept)

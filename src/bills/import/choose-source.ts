@@ -5,7 +5,7 @@ import { dictionaryKind } from '@/dict/dictionary-kinds'
 import { scanCodeText } from '@/scan/open'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { showInfoToast } from '@/ui/overlay'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
@@ -49,7 +49,7 @@ export const scanProduct: ChooseSource = async ({ table }) => {
   if (!value) return undefined
   const { session, model } = table instanceof Bill ? table : table.bill
   const data = { value, module_id: model.module.module_id }
-  const answer = await prepareOperation(
+  const answer = await waitForResult(
     async () => (await session.loadData('product/code', { data })) ?? {},
   )
   if (!answer) return undefined

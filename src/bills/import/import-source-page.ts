@@ -6,7 +6,7 @@ import { currentSession } from '@/core/session'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { PagedRows, type PageRequest } from '@/ui/lists/paged-rows'
 import { showFailure } from '@/ui/overlay'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import type { ImportSourceRouteArgs } from '../model/route-args'
 import { askForConditions } from '../search/ask-conditions'
@@ -111,7 +111,7 @@ export class ImportSourcePage extends Page {
     const ids = [...this.chosen.keys()]
     const findRowIds = async (id: string) =>
       this.chosen.get(id) ?? (await this.loadImportQueryDetailData(id)).map(this.rowKey)
-    const found = await prepareOperation(() => Promise.all(ids.map(findRowIds)))
+    const found = await waitForResult(() => Promise.all(ids.map(findRowIds)))
     if (found) this.finish({ ids, rowIds: found.flat() })
   }
 

@@ -674,6 +674,23 @@ describe('a second quotation', () => {
     expect(page.head.data).toMatchObject({ custname: 'Organia Home A/S', remark: 'mine' })
   })
 
+  test('of the same customer leaves a stored contract what was agreed for it', async () => {
+    const begun = await open(fromFirst)
+    begun.head.findFormField('remark')?.enterText('mine')
+    await begun.save()
+    expect(overlay.content?.text).toBe('common.save_success')
+    const stored = server.store.recordsOf(contractsOfServer).all.at(-1)
+    const quotations = server.store.recordsOf(quotation)
+    const { _custname, custname, custid, moneykindid } = quotations.find(595) ?? {}
+    const other = { remark: 'theirs', pricetermid: '9', _custname, custname, custid, moneykindid }
+    quotations.put({ ...quotations.find(594), ...other })
+    const page = await open(undefined, 'ready', { id: Number(stored?.id) })
+    const { pricetermid } = page.head.data
+    await runImport(page, 'head', '从报价单导入', { ids: ['594'] })
+    await vi.waitFor(() => expect(goodsOf(page).length).toBeGreaterThan(7))
+    expect(page.head.data).toMatchObject({ remark: 'mine', pricetermid })
+  })
+
   test('of a contract that is for somebody else by now asks as well', async () => {
     const page = await open(fromFirst)
     await choose(page.head, 'custname', 'Istafield')

@@ -66,6 +66,22 @@ export function findOwnRates(bill: Bill, records: ImportNode): FormField[] {
   })
 }
 
+/**
+ * What a stored bill says of itself was agreed for the goods that it has: more of them for the same people change none of
+ * it.
+ */
+export function findAgreed(bill: Bill, records: ImportNode): FormField[] {
+  const { head, model } = bill
+  if (!head || (head.isNew && !head.isCopy) || records.table !== bill || !hasGoods(bill)) return []
+  if (tellOtherOwners(bill, records, { replacesHead: true }).length) return []
+  const { rules = {} } = model.module.head ?? {}
+  const filled = new Set(records.mappings.map(({ target }) => target))
+  return head.fields.filter((field) => {
+    const { dataKey } = field.definition
+    return filled.has(dataKey) && !rules[dataKey]?.joins && !!readCaption(field, field.value)
+  })
+}
+
 const hasGoods = ({ blocks }: Bill) =>
   blocks.some(({ kind, table }) => kind.goods && table.rows.size > 0)
 

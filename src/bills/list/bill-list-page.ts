@@ -7,11 +7,12 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import type { PageRequest } from '@/ui/lists/paged-rows'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showInfoToast } from '@/ui/overlay'
-import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { waitForResult, runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { isInBox, loadListBoxes } from '../model/list-boxes'
-import { pathOf } from '../model/module'
+import { pathOf, type RecordKind } from '../model/module'
 import { getOrCreateModuleModel, type ModuleModel } from '../model/module-model'
+import { addRightOf } from '../model/record-kinds'
 import { BillEditRouteArgs, BillSearchRouteArgs, type BillListRouteArgs } from '../model/route-args'
 import { openPageOf } from '../open-page'
 import { hasUserRight } from '../rights'
@@ -170,7 +171,11 @@ export class BillListPage extends Page {
   }
 
   openQuickSearch() {
-    return openPageOf(this.module, 'quick_search', new BillSearchRouteArgs({ origin: this.rows }))
+    return openPageOf(
+      this.module,
+      'quick_search',
+      new BillSearchRouteArgs({ listBelow: this.rows }),
+    )
   }
 
   /** Whether the user may make new records here. */
@@ -178,11 +183,12 @@ export class BillListPage extends Page {
     return this.additions.length > 0
   }
 
-  /** The kinds of records that he may make. */
+  /** The kinds of records that he may make; undefined stands for the only one. */
   private get additions() {
-    const { kinds, add_right, routes } = this.module
-    const all = kinds ?? [{ title: 'common.add', right: add_right, name: undefined }]
-    return routes.edit ? all.filter(({ title, right }) => !!title && this.mayAdd(right)) : []
+    const { module } = this
+    const all: readonly (RecordKind | undefined)[] = module.kinds ?? [undefined]
+    const offered = all.filter((kind) => !kind || kind.title)
+    return module.routes.edit ? offered.filter((kind) => this.mayAdd(addRightOf(module, kind))) : []
   }
 
   protected mayAdd(right: number | undefined) {
@@ -191,10 +197,10 @@ export class BillListPage extends Page {
 
   /** What the add button offers. */
   buildListAddMenu(): ActionMenuEntry[] {
-    const entries: ActionMenuEntry[] = this.additions.map(({ title, name }) => ({
-      title: withVerb(title ?? '', translateKey(this.module.title)),
+    const entries: ActionMenuEntry[] = this.additions.map((kind) => ({
+      title: withVerb(kind?.title ?? 'common.add', translateKey(this.module.title)),
       icon: 'add',
-      action: () => void this.openNewBillFromList(name),
+      action: () => void this.openNewBillFromList(kind?.name),
     }))
     entries.push(...buildTaskMenu(this.rows.model, this.rows))
     if (this.mayClearRows) {
@@ -227,7 +233,7 @@ export class BillListPage extends Page {
   async clearAllRows() {
     const { list } = this.rows
     if (!list.rows.length) return showInfoToast(translateKey('common.clear_no_data'))
-    const ids = await prepareOperation(() => this.listAllIds())
+    const ids = await waitForResult(() => this.listAllIds())
     if (!ids) return
     if (ids.length) {
       const question = translateKey('common.clear_confirm', ids.length)

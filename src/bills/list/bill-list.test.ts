@@ -232,7 +232,7 @@ describe('the list of contracts', () => {
   test('what a search changes shows in the list that it began in', async () => {
     const page = await openList()
     const [listed = {}] = page.rows.list.rows
-    const search = new BillSearchPage(sale, { origin: page.rows })
+    const search = new BillSearchPage(sale, { listBelow: page.rows })
     await search.start()
     search.searchByText([{ text: 'SC' }])
     await vi.waitFor(() => expect(search.rows.list.rows).toHaveLength(50))
@@ -358,7 +358,7 @@ test('nobody sorts products by a price that he may not see', async () => {
 test('a customer whom the user follows stays in that list, whatever is done with him', async () => {
   await signIn()
   const data = { bill_id: 7, operator_type: 1 }
-  await currentSession().getPostData('customer/attention', { data })
+  await currentSession().writeData('customer/attention', { data })
   const page = await openList(customer)
   await chooseSort(page, 'customer.follow_customers')
   const followed = page.rows.list.findRow(7)

@@ -11,7 +11,7 @@ import { PagedRows, type PagedRowsOptions } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showActionGrid } from '@/ui/menus/action-grid'
-import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { waitForResult, runOperation } from '@/ui/overlay/run-operation'
 import { buildApprovalMenu } from '../actions/approval/approval-menu'
 import { buildAttachmentMenu } from '../actions/attachment-menu'
 import { buildChangeMenu } from '../actions/change-requests/change-menu'
@@ -25,17 +25,17 @@ import type { Bill } from '../model/bill'
 import type { ListBox } from '../model/list-boxes'
 import { pathOf, type BillModule } from '../model/module'
 import type { ModuleModel } from '../model/module-model'
-import { kindOf } from '../model/record-kinds'
+import { addRightOf, kindOf } from '../model/record-kinds'
 import {
   BillViewRouteArgs,
   type RecordListener,
   type RowsChange,
-  type RowsOrigin,
+  type ListBelow,
 } from '../model/route-args'
 import { openPageOf } from '../open-page'
 import { hasUserRight } from '../rights'
 import { toRowMenu } from '@/ui/lists/row-menu'
-import { buildStatusTags, isLive, type BillTag } from '../model/standing'
+import { buildStatusTags, IN_TRASH, isLive, type BillTag } from '../model/standing'
 
 export interface BillRowsOptions {
   /** Gets one page of them. */
@@ -51,11 +51,11 @@ export interface BillRowsOptions {
   /** Who opened that page, such as the records of a list. */
   opener?: RecordListener | undefined
   /** The module's list, for what a search finds that began there. */
-  origin?: RowsOrigin | undefined
+  listBelow?: ListBelow | undefined
 }
 
 /** Records of a module as its list and its searches show them, and what can be done with each. */
-export class BillRows extends Model implements RowsOrigin {
+export class BillRows extends Model implements ListBelow {
   readonly list: PagedRows<JsonMap>
   readonly picture: RecordPictureOptions | undefined = { initials: true, counted: true }
   /** A deleted record stays where changed ones do, and shows that it is deleted. */
@@ -63,7 +63,7 @@ export class BillRows extends Model implements RowsOrigin {
   /** The status of the approval in which a record can be deleted: only drafts are. */
   protected readonly deletableStatus: string = '0'
   /** The statuses of what lies in the trash, and is deleted for good. */
-  protected readonly trashStatuses: readonly string[] = ['1']
+  protected readonly trashStatuses: readonly string[] = [IN_TRASH]
   protected readonly session = currentSession()
   /** Those that were here and belong here no longer, as they were shown last. */
   private readonly gone = new Map<number, JsonMap>()
@@ -183,7 +183,7 @@ export class BillRows extends Model implements RowsOrigin {
   /** A copy is a new record. Its kind can need a right of its own. */
   protected mayCopy(row: JsonMap) {
     const { module } = this.model
-    return hasUserRight(kindOf(module, row)?.right || module.add_right)
+    return hasUserRight(addRightOf(module, kindOf(module, row)))
   }
 
   /** What this module does with its records besides. */
@@ -208,7 +208,7 @@ export class BillRows extends Model implements RowsOrigin {
 
   /** `others`: what stands below them, where the row has no buttons. */
   async showRowActionSheet(row: JsonMap, others: readonly ActionMenuEntry[] = []) {
-    const actions = await prepareOperation(() => this.buildRowMoreActions(row))
+    const actions = await waitForResult(() => this.buildRowMoreActions(row))
     if (actions) await showActionGrid([...actions, ...others])
   }
 
@@ -248,9 +248,9 @@ export class BillRows extends Model implements RowsOrigin {
   }
 
   onRowsChanged(ids: readonly number[], change: RowsChange) {
-    const { listener, origin, belongs } = this.options
+    const { listener, listBelow, belongs } = this.options
     listener?.onRowsChanged(ids, change)
-    origin?.onRowsChanged(ids, change)
+    listBelow?.onRowsChanged(ids, change)
     const { rows = [], removed = false } = change
     if (removed) return this.takeOut(ids)
     // One that has left may be back.
@@ -283,10 +283,10 @@ export class BillRows extends Model implements RowsOrigin {
   }
 
   onRecordSaved(id: number, values: JsonMap) {
-    const { listener, origin, belongs = () => true } = this.options
+    const { listener, listBelow, belongs = () => true } = this.options
     listener?.onRecordSaved(id, values)
     // A new record belongs into both, an older one only where it was.
-    if (origin && (origin.has(id) || !this.has(id))) origin.onRecordSaved(id, values)
+    if (listBelow && (listBelow.has(id) || !this.has(id))) listBelow.onRecordSaved(id, values)
     if (id < 1) return void this.list.refresh()
     const known = this.list.findRow(id)
     if (known) {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { reactive } from 'vue'
 import { login, startSignedInSession } from '@/core/session'
 import invoice from '@/modules/invoice'
 import sale from '@/modules/sale'
@@ -53,4 +54,14 @@ test('only what companies can add is called as its form describes it', async () 
     declare_sum: 'description',
     bank_info: 'description',
   })
+})
+
+test('each definition of a module has rules of its own, and all of its pages share one model', async () => {
+  await startSignedInSession(await login('demo123', 'boss'))
+  const stricter = { ...sale, head: {} }
+  const [first, again, other] = await Promise.all(
+    [sale, reactive(sale), stricter].map((module) => getOrCreateModuleModel(module)),
+  )
+  expect(again).toBe(first)
+  expect(other?.module.head).toBe(stricter.head)
 })

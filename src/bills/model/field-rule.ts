@@ -26,11 +26,15 @@ export interface FieldRule {
   rates?: FieldSources
   /** What only this module does. The record isn't saved before it has ended. */
   run?: (change: FieldChange, context: RuleContext) => void | Promise<void>
+  /** Of quick changes to fields that name the same turn only the last one counts. Otherwise each field has its own. */
+  turn?: string
   /**
    * Whether that only works out fields from what the record holds. They are nobody's own words, and when changes come
    * into a newer version of the record, they follow anew.
    */
   isCalculation?: true
+  /** What an import brings joins what is there, and takes the place of nothing. */
+  joins?: true
 }
 
 /** By the names of the fields in lower case. */
@@ -39,7 +43,7 @@ export type FieldRules = Readonly<Record<string, FieldRule>>
 /** What a rule may need. */
 export interface RuleContext extends RecordPlace {
   readonly row: RecordRowModel
-  /** Aborted when the same rule runs again for the record, or nobody needs its result any more. */
+  /** Aborted when the same field changes again, or one that shares its turn, or nobody needs the result any more. */
   readonly signal: AbortSignal
   /** An import has written the value; it was not the user's choice. */
   readonly isImported: boolean

@@ -77,6 +77,22 @@ export function isInBox(
   return answers.includes(undefined) || !statusBoxes.includes(box_type) ? undefined : true
 }
 
+/**
+ * The kind of box that a record lies in by its statuses; undefined where there is none for them. Rights go by it, so it
+ * leaves nothing open: a box that names no statuses holds only records without any.
+ */
+export function findBoxTypeForStatus(
+  { module: { fields }, boxes }: { module: Pick<BillModule, 'fields'>; boxes: readonly ListBox[] },
+  record: JsonMap,
+) {
+  const approval = textOf(record[fields.approve_status])
+  const progress = textOf(record[fields.exec_status])
+  return boxes.find(
+    ({ approveStatuses, execStatuses }) =>
+      approveStatuses.includes(approval) && execStatuses.includes(progress),
+  )?.box_type
+}
+
 /** All of a module that the server tells at once, or those below one of them. */
 export async function loadListBoxes(session: UserSession, moduleId: number, parentId?: number) {
   const data = { module_id: moduleId, ...(parentId !== undefined && { parent_id: parentId }) }

@@ -1,11 +1,12 @@
+import { toRaw } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
+import { onceFor } from '@/core/once'
 import { currentSession, type UserSession } from '@/core/session'
 import { localeCode, localizeServerText, translateKey } from '@/core/translations'
 import { readSystemOption } from '@/dict/system-options'
-import { loadCached } from '@/core/session/load-cached'
 import { ModuleForms } from '@/forms/structures/module-forms'
-import { showRefusal } from '@/ui/overlay'
+import { showRefusalOrThrow } from '@/ui/overlay'
 import { toApprovalRules, type ApprovalStatusRule } from './approval-rules'
 import { loadListBoxes, type ListBox } from './list-boxes'
 import { loadCustomTasks, type CustomTask } from './custom-task'
@@ -73,7 +74,7 @@ export class ModuleModel {
       this.garbage_right = rights.garbage ?? rights.edit
     }
     const [boxes, tasks] = await Promise.all([
-      (module.loadBoxes ?? loadListBoxes)(this.session, module_id).catch(showRefusal),
+      (module.loadBoxes ?? loadListBoxes)(this.session, module_id).catch(showRefusalOrThrow),
       module.tasks ? loadCustomTasks(this.session, module.module_name).catch(debugLog) : [],
       this.forms.load(),
       module.prepare?.(this.session),
@@ -117,16 +118,19 @@ export class ModuleModel {
   }
 }
 
+/** Several definitions can share one module of the server, each with rules and parts of its own. */
+type ModuleModels = WeakMap<BillModule, Promise<ModuleModel>>
+
 /** All pages of a module share its model. One that failed to load, or lacks something, is loaded anew for the next page. */
 export function getOrCreateModuleModel(module: BillModule, session = currentSession()) {
-  // Several definitions can share one module of the server, each with parts of its own.
-  const { module_id, track_id, module_name, title } = module
   // Boxes and work lists bear the names of the language in which they were asked for.
-  const key = ['ModuleModel', localeCode(), module_id, track_id, module_name, title].join('|')
-  const load = async () => {
+  const key = `ModuleModels|${localeCode()}`
+  const models = session.cache.getCachedValue<ModuleModels>(key) ?? new WeakMap()
+  session.cache.putCachedValue(key, models)
+  const definition = toRaw(module)
+  return onceFor(models, definition, async () => {
     const model = await new ModuleModel(module, session).load()
-    if (!model.isWhole) session.cache.forgetCachedValue(key)
+    if (!model.isWhole) models.delete(definition)
     return model
-  }
-  return loadCached(key, load, session)
+  })
 }

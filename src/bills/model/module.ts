@@ -218,7 +218,7 @@ export interface BillModule {
   catalog_id?: number
   fields: ModuleFieldNames
   rights: ModuleRights
-  /** To make a new record; missing where none is made. */
+  /** The right to make a new record, where `kinds` don't tell it; missing where none is made. */
   add_right: number | undefined
   /** Missing where all records are of one kind. */
   kinds?: readonly RecordKind[]

@@ -1,5 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
-import type { BillModule } from './module'
+import type { BillModule, RecordKind } from './module'
 
 type Kinds = Pick<BillModule, 'kinds'>
 
@@ -12,3 +12,7 @@ export const kindOf = ({ kinds = [] }: Kinds, record: JsonMap) =>
 /** A kind by its name; the first where nobody asks for one. */
 export const findKind = ({ kinds = [] }: Kinds, name?: string) =>
   kinds.find((kind) => kind.name === name) ?? kinds[0]
+
+/** The right to make a new record: that of its kind, if there are any. */
+export const addRightOf = ({ add_right }: Pick<BillModule, 'add_right'>, kind?: RecordKind) =>
+  kind ? kind.right : add_right

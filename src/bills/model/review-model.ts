@@ -94,7 +94,7 @@ export class ReviewModel {
     const before = sent.isUnanswered
     sent.isUnanswered = true
     try {
-      const answer = await this.session.getPostData('review/exec', { data, signal })
+      const answer = await this.session.writeData('review/exec', { data, signal })
       sent.isUnanswered = false
       return answer && listMaps(answer.data)
     } catch (error) {

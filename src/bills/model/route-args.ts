@@ -113,19 +113,19 @@ export class BillListRouteArgs {
 }
 
 /** A module's list, for what a search finds that began there. */
-export interface RowsOrigin extends RecordListener {
+export interface ListBelow extends RecordListener {
   has(id: number): boolean
 }
 
 /** Opens a module's search with what it is to look for. */
 export class BillSearchRouteArgs {
-  /** `fieldName`: the field that the text stands in; otherwise any. `origin`: the list below, which hears of changes. */
+  /** `fieldName`: the field that the text stands in; otherwise any. `listBelow`: hears of changes. */
   constructor(
     readonly search: {
       text?: string
       fieldName?: string
       scheme?: QueryScheme
-      origin?: RowsOrigin
+      listBelow?: ListBelow
     },
   ) {}
 }

@@ -22,11 +22,15 @@ interface Standable {
 
 export function standingOf({ fields }: Standable, record: JsonMap): Standing | undefined {
   const approval = textOf(record[fields.approve_status])
-  if (textOf(record.status) === '1') return 'trash'
+  if (isInTrash(record)) return 'trash'
   if (approval === '1') return 'waiting'
   if (approval === '2' || approval === '3') return progress[textOf(record[fields.exec_status])]
   return isLive(record) && approval === '0' ? 'draft' : undefined
 }
+
+export const IN_TRASH = '1'
+
+export const isInTrash = ({ status }: JsonMap) => textOf(status) === IN_TRASH
 
 /** Whether a record lies where one works with it, and not in the trash. */
 export const isLive = ({ status }: JsonMap) => ['', '0'].includes(textOf(status))

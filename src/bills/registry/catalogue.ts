@@ -23,7 +23,7 @@ export interface BillModuleEntry extends ModuleMenuEntry {
   readonly quick_search_kind: number
   /** By what the server knows its search form, if not by the module's own number. */
   readonly search_module_id?: number
-  /** The right to make a new record; missing where none is made. Its list can ask for another one. */
+  /** The right to make a new record, where `kinds` don't tell it; missing where none is made. Its list can ask for another one. */
   readonly add_right: number | undefined
   /** Missing where all records are of one kind. */
   readonly kinds?: readonly RecordKind[]
@@ -148,7 +148,6 @@ export const moduleGroups: readonly ModuleGroup[] = [
       bill(moduleIds.product, 'module.product', plainRoutes('/product'), { add_right: undefined }),
       { module_id: moduleIds.file, title: 'module.file', icon: 'file', route: '/file' },
       bill(moduleIds.express, 'module.express', listRoutes('/express'), {
-        add_right: 0,
         kinds: [{ name: 'parcel', right: 0, changeRights: [40009], values: {} }],
       }),
       {
@@ -251,7 +250,6 @@ export const moduleGroups: readonly ModuleGroup[] = [
       bill(moduleIds.generatedInquiry, 'module.inquireGen', listRoutes('/InquireGen'), {
         icon: 'inquire',
         add_right: 0,
-        kinds: [{ name: 'inquiry', right: 0, changeRights: [410101], values: {} }],
         approvals: '待批普通询价',
       }),
       bill(moduleIds.sampleNotice, 'module.sampleNotify', listRoutes('/sampleNotify'), {

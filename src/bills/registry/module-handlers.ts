@@ -7,7 +7,7 @@ import {
   BillViewRouteArgs,
   type RecordListener,
 } from '../model/route-args'
-import { findKind } from '../model/record-kinds'
+import { addRightOf, findKind } from '../model/record-kinds'
 import { hasUserRight } from '../rights'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import type { ChatLinkTarget } from '@/ui/mark-up/mark-up'
@@ -90,7 +90,7 @@ export class BillModuleHandler extends ModuleEntryHandler {
   }
 
   override get canAdd() {
-    return hasUserRight(this.entry.add_right)
+    return this.mayAdd()
   }
 
   /** Most modules show what is to be approved, the others their own list. */
@@ -132,9 +132,12 @@ export class BillModuleHandler extends ModuleEntryHandler {
   /** `kind`: where the module has several; otherwise the first. */
   override async add(kind?: string) {
     const { edit } = this.entry.routes
-    const right = findKind(this.entry, kind)?.right ?? this.entry.add_right
-    if (edit && hasUserRight(right))
-      await openModulePage(edit, new BillEditRouteArgs(-1, undefined, { kind }))
+    if (!edit || !this.mayAdd(kind)) return
+    await openModulePage(edit, new BillEditRouteArgs(-1, undefined, { kind }))
+  }
+
+  private mayAdd(kind?: string) {
+    return hasUserRight(addRightOf(this.entry, findKind(this.entry, kind)))
   }
 
   override async openRecord(id: number, _trackId?: number, opener?: RecordListener) {

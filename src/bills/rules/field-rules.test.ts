@@ -11,7 +11,7 @@ import { Bill } from '../model/bill'
 import { getOrCreateModuleModel } from '../model/module-model'
 import { FieldRuleRunner, findEntriesOf } from './field-rules'
 import { ImportWriting, WrittenFields } from './import-writing'
-import type { FieldRules, RunImport } from '../model/field-rule'
+import type { FieldRule, FieldRules, RunImport } from '../model/field-rule'
 import { setUpFields } from '../model/field-setups'
 
 const server = await connectSampleServer()
@@ -184,6 +184,27 @@ it('a rule that has to wait leaves what an import or the user has written meanwh
     3,
   ])
 })
+
+it.each([
+  { turn: undefined, ended: [] },
+  { turn: 'both', ended: ['linker'] },
+])(
+  'fields with one rule end the work of each other if they share a turn: $turn',
+  async ({ turn, ended }) => {
+    const signals = new Map<string, AbortSignal>()
+    const rule: FieldRule = {
+      ...(turn && { turn }),
+      run({ field }, { signal }) {
+        signals.set(field.definition.dataKey, signal)
+      },
+    }
+    follow(contract, { linker: rule, linkemail: rule })
+    contract.findFormField('linker')?.setFormFieldValue('First')
+    contract.findFormField('linkemail')?.setFormFieldValue('first@example.com')
+    const names = [...signals].filter(([, signal]) => signal.aborted).map(([name]) => name)
+    expect([signals.size, names]).toEqual([2, ended])
+  },
+)
 
 it('a new customer takes the place of what is still coming for the former one', async () => {
   const signals: (AbortSignal | undefined)[] = []

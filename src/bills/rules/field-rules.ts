@@ -59,8 +59,8 @@ export class FieldRuleRunner {
   private filled: FormField | undefined
   /** The rule whose values are being written. */
   private filling: RunningRule | undefined
-  /** In the order in which they began. */
-  private readonly runs = new Map<FieldRule, RunningRule>()
+  /** By their turns, in the order in which they began. */
+  private readonly runs = new Map<string, RunningRule>()
   /** What was chosen last: an import may well name the same entry again. */
   private readonly chosen = new Map<FormField, DictionaryItem>()
   private released = false
@@ -157,19 +157,20 @@ export class FieldRuleRunner {
     change: FieldChange,
     isImported: boolean,
   ) {
-    const former = this.runs.get(rule)
     const { field } = change
+    const { turn = field.definition.dataKey } = rule
+    const former = this.runs.get(turn)
     const isAwaited = former?.awaited?.field === field && former.awaited.value === field.value
     // The data of a product name it once more, and so do those of one that was chosen before its size.
     if (isImported && isAwaited) return
     former?.ending.abort()
-    this.runs.delete(rule)
+    this.runs.delete(turn)
     const running: RunningRule = {
       ending: new AbortController(),
       written: new Set(),
       isCalculation: !!rule.isCalculation,
     }
-    this.runs.set(rule, running)
+    this.runs.set(turn, running)
     const { signal } = running.ending
     const { row, place, imports, engine } = this
     const { fields } = this.imported

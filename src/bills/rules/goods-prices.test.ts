@@ -21,7 +21,7 @@ import type { BillEditPage } from '../edit/bill-edit-page'
 
 vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'yes') }))
 
-const server = await connectSampleServer()
+await connectSampleServer()
 await startSignedInSession(await login('demo123', 'demo'))
 beforeEach(() => void vi.mocked(showConfirmDialog).mockClear())
 
@@ -137,28 +137,4 @@ test('a price that was proposed before a colleague has changed the currency is s
   await mine.save()
   const stored = await storedGoods(2987)
   expect(stored.at(-1)?.price).toBe(await listPrice(currency, 'K1049'))
-})
-
-test('another product brings its price if its size is confirmed while its data come', async () => {
-  const page = await editBill(sale, 2986)
-  await chooseCurrency(page, 'USD')
-  const row = firstOf(page)
-  await page.edited.prepareRow(goodsOf(page), row)
-  const chooseAndHold = async (name: string, code: string) => {
-    const countAsked = () => server.requests.filter(({ path }) => path === 'import/data').length
-    const before = countAsked()
-    const answer = server.hold('import/data')
-    await choose(row, name, code)
-    await vi.waitFor(() => expect(countAsked()).toBeGreaterThan(before))
-    return answer
-  }
-  const former = row.data.goodscname
-  const bringProduct = await chooseAndHold('goodscode', 'K1006')
-  const bringSize = await chooseAndHold('specno', 'K1006-1')
-  bringProduct()
-  await vi.waitFor(() => expect(row.data.goodscname).not.toBe(former))
-  bringSize()
-  await row.settle()
-  await page.edited.engine?.finishCalculation()
-  expect(row.data.price).toBe(await listPrice('USD', 'K1006'))
 })

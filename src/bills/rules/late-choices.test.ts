@@ -2,8 +2,18 @@ import { expect, test, vi } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
 import sale from '@/modules/sale'
 import { pages } from '@/ui/page-stack/pages'
-import { addGoods, choose, editBill, fieldOf, type } from '../../../tests/unit/edited-bill.ts'
+import {
+  addGoods,
+  choose,
+  editBill,
+  fieldOf,
+  firstOf,
+  goodsOf,
+  type,
+} from '../../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import type { BlockKind } from '../model/block-kind'
+import type { FieldRule } from '../model/field-rule'
 
 const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'demo'))
@@ -74,4 +84,50 @@ test('goods whose specification is emptied before their data come are not called
   await row.settle()
   expect(row.data.goodscode).toBe('K1032')
   expect(row.data.goodscname).not.toBe(goodscname)
+})
+
+test('what a module lets follow from a product comes after the data of the product', async () => {
+  const names: unknown[] = []
+  const goodscode: FieldRule = { run: (_change, { row }) => void names.push(row.data.goodscname) }
+  const product: BlockKind = sale.blocks.product ?? { type: 'rows' }
+  const rows = { ...product.rows, rules: { ...product.rows?.rules, goodscode } }
+  const row = await addGoods(
+    await editBill({ ...sale, blocks: { ...sale.blocks, product: { ...product, rows } } }),
+  )
+  await choose(row, 'goodscode', 'K1001')
+  await row.settle()
+  expect(names).toEqual([expect.any(String)])
+  expect(names).toEqual([row.data.goodscname])
+})
+
+test('another product brings its price, also if its size is confirmed before its data come', async () => {
+  const page = await editBill(sale, 2986)
+  await choose(page.head, 'moneykindid', 'USD')
+  const row = firstOf(page)
+  await page.edited.prepareRow(goodsOf(page), row)
+  const { goodscname } = row.data
+  await choose(row, 'goodscode', 'K1006')
+  const tellProduct = await holdNext('import/data')
+  await choose(row, 'specno', 'K1006-1')
+  const tellSize = await holdNext('import/data')
+  tellProduct()
+  await vi.waitFor(() => expect(row.data.goodscname).not.toBe(goodscname))
+  tellSize()
+  await row.settle()
+  await page.edited.engine?.finishCalculation()
+  expect(row.data.price).toBe(row.data.fobprice)
+})
+
+test('goods keep the picture of their own if their size is chosen once more', async () => {
+  const page = await editBill(sale, 2986)
+  const row = firstOf(page)
+  await page.edited.prepareRow(goodsOf(page), row)
+  const chooseSize = async (code: string) => {
+    row.data._imageid = 7
+    await choose(row, 'specno', code)
+    await row.settle()
+    return row.data._imageid
+  }
+  expect(await chooseSize(`${row.data.specno}`)).toBe(7)
+  expect(await chooseSize('K1006-1')).toBeUndefined()
 })

@@ -2,7 +2,7 @@ import type { JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
 import type { FormField } from '@/forms/record/form-field'
-import type { RecordRowModel } from '@/forms/record/record-row-model'
+import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
 import { showWarningToast } from '@/ui/overlay'
 import type { BlockKind, Goods } from '../model/block-kind'
 import type { EditRules } from '../model/edit-rules'
@@ -17,23 +17,30 @@ export function choiceOf({ choice, pictures }: Goods = {}) {
   return choice ?? (pictures ? { importKind: pictures, specification: 'specid' } : undefined)
 }
 
-/** A row of goods follows the product that the user chooses for it. Without one the goods are none of the company's. */
-const chooseProduct: FieldRule = {
-  async run({ field, item }, context) {
-    const { row, block, isImported } = context
-    const choice = choiceOf(block?.kind.goods)
-    if (!block || !choice || isImported) return
-    const product = item?.extra
-    if (!product) return dropProduct(field, context, choice.specification)
-    const { productid = row.data.productid, productspecid = 0 } = product
-    const keys: JsonMap = { [choice.specification]: productspecid }
-    // Below a product this field names that one.
-    if (block.kind.masterKey !== 'productid') {
-      keys.productid = field.dict_name === 'DictInputSpec' ? productid : item.key
-    }
-    const take = () => takeProduct({ field, product, keys, importKind: choice.importKind }, context)
-    await settlePrice(context, keys.productid, take)
+/** What a module lets follow from the choice of a product comes after what all goods have in common. */
+const chooseProduct = (own: FieldRule = {}): FieldRule => ({
+  ...own,
+  async run(change, context) {
+    await followProduct(change, context)
+    if (!context.signal.aborted) await own.run?.(change, context)
   },
+})
+
+/** A row of goods follows the product that the user chooses for it. Without one the goods are none of the company's. */
+async function followProduct({ field, item }: FieldChange, context: RuleContext) {
+  const { row, block, isImported } = context
+  const choice = choiceOf(block?.kind.goods)
+  if (!block || !choice || isImported) return
+  const product = item?.extra
+  if (!product) return dropProduct(field, context, choice.specification)
+  const { productid = row.data.productid, productspecid = 0 } = product
+  const keys: JsonMap = { [choice.specification]: productspecid }
+  // Below a product this field names that one.
+  if (block.kind.masterKey !== 'productid') {
+    keys.productid = field.dict_name === 'DictInputSpec' ? productid : item.key
+  }
+  const take = () => takeProduct({ field, product, keys, importKind: choice.importKind }, context)
+  await settlePrice(context, keys.productid, take)
 }
 
 interface ChosenProduct {
@@ -50,8 +57,10 @@ async function takeProduct(
   { row, block, bill, fill, signal, imports }: RuleContext,
 ) {
   const { recguid, specno } = product
+  const { specguid } = row.data
   fill({ ...keys, specguid: recguid ?? newDatedGuid(), sourceguid: recguid ?? '', specno })
-  forgetPicture(row)
+  // The same goods still have the one of their own.
+  if (row.data.specguid !== specguid) forgetPicture(row)
   // There is no more to be had of it than its keys.
   if (!recguid) return
   const missing = await imports
@@ -83,21 +92,17 @@ function forgetPicture({ data }: RecordRowModel) {
   Object.assign(data, { __product_image_url: '', _imageid: undefined })
 }
 
-const goodsRules: EditRules = {
-  fields: {
-    goodscode: { definition: { dict_name: 'DictInputProduct', editorType: 'etDictInput' } },
-    specno: {
-      definition: {
-        dict_name: 'DictInputSpec',
-        editorType: 'etDictInput',
-        parent_field_name: 'productid',
-      },
+const fieldsOfGoods: FieldSetups = {
+  goodscode: { definition: { dict_name: 'DictInputProduct', editorType: 'etDictInput' } },
+  specno: {
+    definition: {
+      dict_name: 'DictInputSpec',
+      editorType: 'etDictInput',
+      parent_field_name: 'productid',
     },
-    goodsunit: typedChoice,
-    color: typedChoice,
   },
-  // What is typed into the one doesn't end what follows from the other.
-  rules: { goodscode: chooseProduct, specno: { ...chooseProduct } },
+  goodsunit: typedChoice,
+  color: typedChoice,
 }
 
 const rulesOfKinds = new WeakMap<BlockKind, EditRules>()
@@ -112,19 +117,25 @@ export function rulesOfRows(kind: BlockKind): EditRules {
 }
 
 /** A module that only locks or opens a field says nothing of its dictionary. */
-function joinFields(common: FieldSetups = {}, own: FieldSetups = {}): FieldSetups {
+function joinFields(common: FieldSetups, own: FieldSetups = {}): FieldSetups {
   const joined = Object.entries(own).map(([name, setup]) => [name, { ...common[name], ...setup }])
   return { ...common, ...Object.fromEntries(joined) }
+}
+
+function withProductChoice({ fields, rules = {} }: EditRules): EditRules {
+  const { goodscode, specno, ...others } = rules
+  return {
+    fields: joinFields(fieldsOfGoods, fields),
+    rules: { goodscode: chooseProduct(goodscode), specno: chooseProduct(specno), ...others },
+  }
 }
 
 function joinRules({ goods, rows = {} }: BlockKind): EditRules {
   if (!goods) return rows
   const { unit = 'goodsunit', quantity = 'goodsnum' } = goods
-  const { fields, rules } = choiceOf(goods) ? goodsRules : {}
   return {
     ...rows,
-    fields: joinFields(fields, rows.fields),
-    rules: { ...rules, ...rows.rules },
+    ...(choiceOf(goods) && withProductChoice(rows)),
     follow(row, place) {
       if (unit && quantity) installUnitConversion(row, { unit, quantity })
       rows.follow?.(row, place)

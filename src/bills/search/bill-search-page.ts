@@ -8,8 +8,8 @@ import type { BillRowsOptions, ListedModule } from '../list/bill-rows'
 import { pathOf } from '../model/module'
 import type { ModuleModel } from '../model/module-model'
 import type { BillSearchRouteArgs } from '../model/route-args'
-import { askForConditions } from './ask-conditions'
-import { QueryScheme } from '../conditions/query-scheme'
+import type { QueryScheme } from '../conditions/query-scheme'
+import { SearchState } from './search-state'
 import { buildTextQuery, loadQuickSearchFields } from './text-search'
 
 /** What a page of results asks the server. */
@@ -35,18 +35,11 @@ export interface SearchBoxOptions {
 
 /** The records of a module that contain a text, or that meet the conditions of a search form. */
 export class BillSearchPage extends BillListPage {
-  private fields: readonly QuickSearchField[] | undefined
-  /** What the rows answer; undefined as long as nothing is searched for. */
-  search: BillSearch | undefined
-  /** The conditions by which the rows were found; empty for a text. */
-  conditions: readonly string[] = []
+  readonly search = new SearchState<BillSearch>(this.session)
   /** What the search box begins with. */
   opening: BillSearchRouteArgs['search']
-  /** Conditions take the place of a text, which the search box then forgets. */
-  boxNumber = 0
   /** Names the text in place of rows. */
   readonly nothingFound: string = 'common.search_data_empty'
-  private scheme: QueryScheme | undefined
 
   constructor(module: ListedModule, search: BillSearchRouteArgs['search'] = {}) {
     super(module)
@@ -60,21 +53,22 @@ export class BillSearchPage extends BillListPage {
   }
 
   override get emptyText() {
-    return this.search ? translateKey(this.nothingFound) : ''
+    return this.search.asked ? translateKey(this.nothingFound) : ''
   }
 
   get box(): SearchBoxOptions {
     const title = translateKey('common.search_advance')
     const advanced = [{ title, action: () => void this.openSearchConditions() }]
-    return { fields: this.fields, advanced }
+    return { fields: this.search.fields, advanced }
   }
 
   protected override async load() {
-    // Whoever searches in all of them doesn't wait for them.
-    void this.loadQuickSearchFields().then((fields) => (this.fields = fields))
+    void this.search.awaitFields(this.loadQuickSearchFields())
     await super.load()
     const { scheme } = this.opening
-    if (scheme) this.searchByConditions(scheme)
+    if (!scheme) return
+    this.search.keepScheme(this.searchForm.query_kind, scheme)
+    this.searchByConditions(scheme)
   }
 
   protected override createFilters() {
@@ -82,7 +76,7 @@ export class BillSearchPage extends BillListPage {
   }
 
   protected override createRows(model: ModuleModel, options: BillRowsOptions) {
-    return super.createRows(model, { ...options, origin: this.opening.origin })
+    return super.createRows(model, { ...options, listBelow: this.opening.listBelow })
   }
 
   protected override belongs() {
@@ -104,8 +98,8 @@ export class BillSearchPage extends BillListPage {
   }
 
   searchByText(chips: readonly SearchChip[]) {
-    this.conditions = []
-    this.run(chips[0] && this.buildTextSearch(chips, chips[0].text))
+    this.search.askText(chips[0] && this.buildTextSearch(chips, chips[0].text))
+    this.showFound()
   }
 
   protected buildTextSearch(chips: readonly SearchChip[], _text: string): BillSearch {
@@ -113,45 +107,33 @@ export class BillSearchPage extends BillListPage {
     return { path, query: buildTextQuery(this.searchForm, chips), firstPage: 0 }
   }
 
-  /** The form keeps what was entered, for the next time. */
   async openSearchConditions() {
-    const scheme = await askForConditions(translateKey(this.module.title), () => this.loadScheme())
+    const { isSecret, searchForm } = this
+    const { title, track_id } = this.module
+    const source = { ...searchForm, track_id, isSecret }
+    const scheme = await this.search.fillIn(translateKey(title), source)
     if (scheme) this.searchByConditions(scheme)
   }
 
-  private async loadScheme() {
-    const { track_id } = this.module
-    // One without conditions may have got some since.
-    if (!this.scheme?.hasConditions) {
-      const { isSecret, searchForm } = this
-      const scheme = await QueryScheme.load(this.session, { ...searchForm, track_id, isSecret })
-      // The user may have filled in another one meanwhile, which came sooner.
-      if (!this.scheme?.hasConditions) this.scheme = scheme
-    }
-    return this.scheme
-  }
-
   private searchByConditions(scheme: QueryScheme) {
-    this.scheme = scheme
-    this.conditions = scheme.summary
-    this.boxNumber += 1
     const { track_id } = this.module
     // The form may be changed while further pages of these results are still to come.
-    this.run({
+    this.search.askConditions(scheme, {
       path: pathOf(this.module, 'query'),
       query: { ...scheme.buildQuery(), ...(track_id && { track_id }) },
     })
+    this.showFound()
   }
 
-  private run(search: BillSearch | undefined) {
+  private showFound() {
     this.opening = {}
-    this.search = search
     void this.reload()
   }
 
   protected override async queryBillList(request: PageRequest<JsonMap>) {
-    if (!this.search) return []
-    const { path, query, firstPage = 1 } = this.search
+    const { asked } = this.search
+    if (!asked) return []
+    const { path, query, firstPage = 1 } = asked
     return this.loadRows(path, query, { ...request, index: request.index - 1 + firstPage })
   }
 }

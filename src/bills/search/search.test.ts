@@ -5,6 +5,7 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { FieldValue } from '@/forms/fields/types'
 import type { FormField } from '@/forms/record/form-field'
 import { loadDefinitions } from '@/forms/sign-in'
+import { MailSearchPage } from '@/mail/list/mail-search-page'
 import customers from '@/modules/customer/duplicates'
 import products from '@/modules/product'
 import sales from '@/modules/sale'
@@ -69,7 +70,7 @@ describe('a search by text', () => {
 
     page.searchByText([])
     await settled(page)
-    expect([list.rows.length, page.search]).toEqual([0, undefined])
+    expect([list.rows.length, page.search.asked]).toEqual([0, undefined])
     expect(sentTo('sale/quick-query')).toHaveLength(2)
   })
 
@@ -152,6 +153,21 @@ describe('a search form', () => {
     const sent = sentTo('sale/query').filter(isJsonMap)
     expect(sent.map(({ page_index }) => page_index)).toEqual([1, 2])
     expect(sent[1]?.fields).toEqual(sent[0]?.fields)
+  })
+
+  it('opens again as it was filled in where the search began', async () => {
+    const show = vi.spyOn(panels, 'show').mockResolvedValue(undefined)
+    const ofSales = await QueryScheme.load(currentSession(), saleForm)
+    const ofMails = await QueryScheme.load(currentSession(), { module_id: 200, query_kind: 20001 })
+    const mails = new MailSearchPage(ofMails)
+    await mails.start()
+    await mails.searchMails()
+    const page = await openSearch(sales, { scheme: ofSales })
+    await page.openSearchConditions()
+    const [first, second] = show.mock.calls.map(([{ props }]) => Object(props).source())
+    expect(await first).toBe(ofMails)
+    expect(await second).toBe(ofSales)
+    show.mockRestore()
   })
 
   it('scans only plain texts, and lets several be chosen also for a long one', () => {

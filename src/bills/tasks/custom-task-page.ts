@@ -4,7 +4,7 @@ import { currentSession } from '@/core/session'
 import { localizeServerText } from '@/core/translations'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { PagedRows } from '@/ui/lists/paged-rows'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import SourceRowsSheet from '../import/SourceRowsSheet.vue'
 import type { CustomTaskRouteArgs, RecordListener, RowsChange } from '../model/route-args'
@@ -160,7 +160,7 @@ export class CustomTaskPage extends Page implements RecordListener {
 
   /** The user waits for it, so a second tap does nothing. After a failure the next time asks again. */
   private loadCustomTaskBill(id: string) {
-    return prepareOperation(() => onceFor(this.bills, id, () => this.fetchBill(id)))
+    return waitForResult(() => onceFor(this.bills, id, () => this.fetchBill(id)))
   }
 
   private async fetchBill(bill_id: string): Promise<TaskBill> {

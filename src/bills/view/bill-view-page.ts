@@ -2,7 +2,7 @@ import { debugLog } from '@/core/log'
 import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import { textOf, type JsonMap } from '@/core/json'
+import type { JsonMap } from '@/core/json'
 import type { TextRewriter } from '@/forms/display/shown-field'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { Page } from '@/ui/page'
@@ -17,6 +17,7 @@ import {
   type RowsChange,
 } from '../model/route-args'
 import { openPageOf } from '../open-page'
+import { isInTrash } from '../model/standing'
 import { mayEditRecord } from '../rights'
 
 /** One record with all its parts, to read. What a module does otherwise, its own page class overrides. */
@@ -107,7 +108,7 @@ export class BillViewPage extends Page implements RecordListener {
   onRowsChanged(ids: readonly number[], change: RowsChange) {
     this.args.opener?.onRowsChanged(ids, change)
     if (this.closed || !ids.includes(this.args.billId)) return
-    const isDeleted = change.removed || change.rows?.some(({ status }) => textOf(status) === '1')
+    const isDeleted = change.removed || change.rows?.some(isInTrash)
     if (isDeleted && this.leave()) return
     const { id } = this.module.fields
     const row = change.rows?.find((other) => Number(other[id]) === this.args.billId)

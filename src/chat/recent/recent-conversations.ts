@@ -216,7 +216,7 @@ class RecentConversations {
     const { contact } = conversation
     const data = contact.type === 'group' ? { group_id: contact.id } : { code: contact.code }
     try {
-      await this.session.getPostData('chat/recently-delete', { data })
+      await this.session.writeData('chat/recently-delete', { data })
       this.mark(conversation, 'hidden')
     } catch (error) {
       showFailure(error)

@@ -47,7 +47,7 @@ function signIn({ expiresIn }: { expiresIn: number }) {
   session.expiredAt = new Date(Date.now() + expiresIn)
 }
 
-const loadProfile = () => session.getPostData('system/login-user', { data: { size: 1 } })
+const loadProfile = () => session.loadData('system/login-user', { data: { size: 1 } })
 const received = (path: string) => server.requests.filter((request) => request.path === path)
 
 /** What a call ends with, and what it has the user shown. */
@@ -69,7 +69,7 @@ describe('the answer of the server', () => {
   const rows = { rows: 1 }
 
   it.each([
-    // The answer, and what getPostData, getPostDataList and postForResult make of it.
+    // The answer, and what writeData, getPostDataList and postForResult make of it.
     [{ err_code: 0, result: rows }, done(rows), done(undefined), done(true)],
     [{ err_code: 0, result: [1, 2] }, done({ data: [1, 2] }), done([1, 2]), done(true)],
     [{ err_code: 0, result: false }, done({ data: false }), done(undefined), done(true)],
@@ -89,7 +89,7 @@ describe('the answer of the server', () => {
     ],
   ])('%j', async (answer, data, list, result) => {
     server.disturb('any', { body: JSON.stringify(answer) })
-    expect(await outcome(session.getPostData('any'))).toEqual(data)
+    expect(await outcome(session.writeData('any'))).toEqual(data)
     const asked = answer.err_code || answer.result !== null ? data : done(undefined)
     expect(await outcome(session.loadData('any'))).toEqual(asked)
     expect(await outcome(session.getPostDataList('any'))).toEqual(list)
@@ -117,14 +117,14 @@ describe('a failure gives one message:', () => {
     ['a server that hangs', { hang: true }, 'common.request_receive_timeout'],
   ])('%s', async (_, disturbance, message) => {
     server.disturb('any', disturbance)
-    const call = session.getPostData('any', { timeout: 200 })
+    const call = session.writeData('any', { timeout: 200 })
     expect(await outcome(call)).toEqual({ error: message, shown: [] })
   })
 
   it('a server that is off, and none at all', async () => {
     const off = await startSampleServer()
     await off.close()
-    const failureOf = (session: ServerRequests) => outcome(session.getPostData('any'))
+    const failureOf = (session: ServerRequests) => outcome(session.writeData('any'))
     expect(await failureOf(serverAt(off.port))).toMatchObject({ error: 'common.request_error' })
     const nowhere = new ServerRequests(undefined)
     expect(await failureOf(nowhere)).toMatchObject({ error: 'common.no_server' })
@@ -133,7 +133,7 @@ describe('a failure gives one message:', () => {
   it('none for an unknown path that the caller reckons with', async () => {
     const options = { notFoundIsError: false }
     const expected = { value: undefined, shown: [] }
-    expect(await outcome(session.getPostData('any', options))).toEqual(expected)
+    expect(await outcome(session.writeData('any', options))).toEqual(expected)
     expect(await outcome(session.loadDataList('any', options))).toEqual({ ...expected, value: [] })
   })
 })
@@ -290,10 +290,10 @@ describe('the token', () => {
     server.disturb('token/refresh', {
       body: JSON.stringify({ err_code: 0, result: { token: session.token } }),
     })
-    await outcome(session.getPostData('any'))
+    await outcome(session.writeData('any'))
     expect(signInAgain).not.toHaveBeenCalled()
     server.disturb('token/refresh', { status: 401 })
-    await outcome(session.getPostData('any'))
+    await outcome(session.writeData('any'))
     expect(signInAgain).toHaveBeenCalledOnce()
   })
 
@@ -313,9 +313,9 @@ it('writes no secret into the log or a message', async () => {
   const secrets = { password: 'geheim1"x', old_password: 'geheim2\\', accessToken: 'geheim3' }
   const data = { user_name: 'demo', ...secrets, accounts: JSON.stringify([secrets]) }
   server.disturb('any', { body: JSON.stringify({ err_code: 1, result: data }) })
-  await outcome(session.getPostData('any', { data }))
+  await outcome(session.writeData('any', { data }))
   server.disturb('any', { status: 500, body: JSON.stringify(data).slice(0, -5) })
-  const { error } = { error: '', ...(await outcome(session.getPostData('any', { data }))) }
+  const { error } = { error: '', ...(await outcome(session.writeData('any', { data }))) }
   expect(log.join()).toContain('"user_name":"demo"')
   expect(log.join() + error).not.toContain('geheim')
 })

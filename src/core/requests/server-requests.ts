@@ -142,12 +142,12 @@ export class ServerRequests extends Model {
    * Has the server do something, and answers the result; one that is no map stands in a map under "data". What is done
    * is done, also when there is no result to tell.
    */
-  async getPostData(path: string, options?: PostDataOptions) {
-    const answer = await this.postForData('getPostData', path, options)
+  async writeData(path: string, options?: PostDataOptions) {
+    const answer = await this.postForData('writeData', path, options)
     return answer && (answer.data ?? {})
   }
 
-  /** Asks the server for a map, under the rules of `getPostData`; nothing where it has none. */
+  /** Asks the server for a map, under the rules of `writeData`; nothing where it has none. */
   async loadData(path: string, options?: PostDataOptions) {
     return (await this.postForData('loadData', path, { ...options, reads: true }))?.data
   }

@@ -6,7 +6,7 @@ import { isTextOfKey, translateKey } from '@/core/translations'
 import { openScanPage, type ScanTab } from '@/scan/open'
 import { showCenteredToast, showErrorToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import { openCustomerWith } from '../open-customer'
 
 /** What a card says, piece by piece, each under its name. */
@@ -35,7 +35,7 @@ async function mayScanBusinessCards() {
 
 /** Photographs a card and begins a new customer with what it says. */
 export async function startBusinessCardScan() {
-  if (!(await prepareOperation(mayScanBusinessCards))) return
+  if (!(await waitForResult(mayScanBusinessCards))) return
   await openScanPage({ tabs: [cardTab(({ file }) => recognizeBusinessCard(file))] }).catch(debugLog)
 }
 

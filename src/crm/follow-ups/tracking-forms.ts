@@ -5,7 +5,7 @@ import { formTypes } from '@/forms/layouts/form-layout'
 import { fetchTrackingLayout, formLayoutService } from '@/forms/layouts/layout-service'
 import { formDefinitions } from '@/forms/structures/form-definitions'
 import { ModuleForms } from '@/forms/structures/module-forms'
-import { showRefusal } from '@/ui/overlay'
+import { showRefusalOrThrow } from '@/ui/overlay'
 import { toStructure, type TrackingConfig } from './tracking-config'
 
 /** The forms of one kind of follow-up: its fields come by themselves, and so does the layout of each form. */
@@ -20,7 +20,7 @@ export class TrackingForms extends ModuleForms {
     await Promise.all([
       loadForms(config, moduleIds.followUp),
       // The server knows the steps by their number alone. Without them the records can still be followed.
-      ...config.sub_track.map((steps) => loadForms(steps, 0).catch(showRefusal)),
+      ...config.sub_track.map((steps) => loadForms(steps, 0).catch(showRefusalOrThrow)),
       ...config.customize_table.map((table) => loadTableLayouts(config, table)),
       this.syncModuleFormLayouts(),
       this.preloadModuleFormDefinitions(),
@@ -62,6 +62,6 @@ async function loadTableLayouts({ track_id }: TrackingConfig, table: JsonMap) {
 
 /** A form shows its fields also without one. */
 async function loadLayout(source: Parameters<typeof fetchTrackingLayout>[0]) {
-  const layout = await fetchTrackingLayout(source).catch(showRefusal)
+  const layout = await fetchTrackingLayout(source).catch(showRefusalOrThrow)
   if (layout) formLayoutService().registerFormLayout(layout)
 }

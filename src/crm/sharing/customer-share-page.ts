@@ -150,7 +150,7 @@ export class CustomerSharePage extends Page {
     if (this.isUnanswered && !this.isModified) return true
     const data = buildShareBody(this.args.customerId, this.members)
     try {
-      return !!(await this.session.getPostData('customer/share', { data }))
+      return !!(await this.session.writeData('customer/share', { data }))
     } catch (error) {
       this.isUnanswered ||= error instanceof RequestError && error.mayHaveArrived
       throw error

@@ -1,6 +1,6 @@
 import { translateKey } from '@/core/translations'
 import { showBottomSheetPanel } from '@/ui/dialogs'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import type { DictionaryDefinition, DictionaryItem } from '../dictionary'
 import { dictionaryCache } from '../dictionary-cache'
 import { dictionaryKind, type DictionaryTree } from '../dictionary-kinds'
@@ -61,7 +61,7 @@ export async function pickDictionaryItems(
   const isHere = known && (known.isFull || !withRows)
   const dictionary = isHere
     ? known
-    : await prepareOperation(() => loadForPicking(dictionaryName, withRows))
+    : await waitForResult(() => loadForPicking(dictionaryName, withRows))
   if (!dictionary) return undefined
   const selection = options.selection ?? dictionary.findSelectedItems(currentSelection)
   const { tree } = dictionaryKind(dictionaryName)
@@ -70,9 +70,8 @@ export async function pickDictionaryItems(
 }
 
 async function loadForPicking(dictionaryName: string, withRows = false) {
-  const dictionary = await dictionaryCache().loadDictionary(dictionaryName)
+  const dictionary = await dictionaryCache().loadDictionary(dictionaryName, { withRows })
   if (!dictionary) throw new Error(translateKey('common.dictionary_not_found', dictionaryName))
-  if (withRows) await dictionaryCache().loadFullDictionary(dictionary)
   return dictionary
 }
 

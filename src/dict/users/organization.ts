@@ -56,10 +56,8 @@ export function localizedMemberName({
 }
 
 async function readRows(dictionaryName: string) {
-  const dictionary = await dictionaryCache().loadDictionary(dictionaryName)
-  if (!dictionary) return []
-  await dictionaryCache().loadFullDictionary(dictionary)
-  return dictionary.items.map(({ extra }) => extra).filter(isJsonMap)
+  const dictionary = await dictionaryCache().loadDictionary(dictionaryName, { withRows: true })
+  return dictionary?.items.map(({ extra }) => extra).filter(isJsonMap) ?? []
 }
 
 function parseOrganizationUnit(row: JsonMap): OrganizationUnit[] {

@@ -1,7 +1,7 @@
 import { isJsonMap, textOf } from '@/core/json'
 import { once } from '@/core/once'
 import { currentSession, perSession, type UserSession } from '@/core/session'
-import { showRefusal } from '@/ui/overlay'
+import { showRefusalOrThrow } from '@/ui/overlay'
 import { FormLayout, parseFormSetFields, type FormLayoutRequest } from './form-layout'
 import { LayoutScheme } from './layout-scheme'
 
@@ -41,7 +41,10 @@ class FormLayoutService {
 
   /** Makes sure that the layouts of the forms are here. Where the user's own are refused, those of everybody serve. */
   async syncFormLayoutChanges(forms: readonly FormLayoutRequest[]) {
-    await Promise.all([this.loadAllFormLayouts(), this.own.loadForms(forms).catch(showRefusal)])
+    await Promise.all([
+      this.loadAllFormLayouts(),
+      this.own.loadForms(forms).catch(showRefusalOrThrow),
+    ])
   }
 
   /** The user's own layout if it shows anything, else the one that everybody has, maybe under another number. */

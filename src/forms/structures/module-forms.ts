@@ -1,7 +1,7 @@
 import { isJsonMap, listMaps, textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
-import { showRefusal } from '@/ui/overlay'
+import { showRefusalOrThrow } from '@/ui/overlay'
 import { formTypes, type FormLayoutRequest } from '../layouts/form-layout'
 import { composeFormId, formLayoutService } from '../layouts/layout-service'
 import { loadCached } from '@/core/session/load-cached'
@@ -70,7 +70,7 @@ export class ModuleForms {
       // Only what the company has added lacks its fields then.
       formDefinitions()
         .preloadFormDefinitions(this.collectCustomRequests(), CUSTOM_FIELDS_PATH)
-        .catch(showRefusal),
+        .catch(showRefusalOrThrow),
     ])
   }
 

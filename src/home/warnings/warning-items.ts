@@ -4,7 +4,7 @@ import { debugLog } from '@/core/log'
 import { currentSession, type UserSession } from '@/core/session'
 import { openInModule } from '@/bills/registry/module-handlers'
 import { PagedRows } from '@/ui/lists/paged-rows'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import { HomeCard } from '../cards/home-card'
 import { parseHomeItem, permittedRows, storeRows, type HomeItem } from '../cards/home-items'
 
@@ -92,7 +92,7 @@ export function splitCaption(caption: string) {
 
 export async function openWarningItem(item: HomeItem) {
   // Its number may have got lost.
-  if (item.count === undefined) await prepareOperation(() => loadWarningItemCount(item))
+  if (item.count === undefined) await waitForResult(() => loadWarningItemCount(item))
   if (!item.count || item.count < 0) return
   await openInModule(item.module_id, (handler) => handler.openWarningItem(item))
 }

@@ -6,7 +6,7 @@ import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { openLinkedRecord } from '@/bills/registry/module-handlers'
 import { showWarningToast } from '@/ui/overlay'
-import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { waitForResult, runOperation } from '@/ui/overlay/run-operation'
 import {
   openCustomerEditPage,
   pickCustomerId,
@@ -60,7 +60,7 @@ export const viewCustomer = ({ cust_id }: MailRecord) =>
   openLinkedRecord({ module_id: moduleIds.customer, record_id: cust_id ?? 0 })
 
 async function file(mail: MailRecord, filingOf: (person: MailAddress) => CustomerFiling) {
-  const person = await prepareOperation(() => describeCounterpart(mail))
+  const person = await waitForResult(() => describeCounterpart(mail))
   if (!person) return
   const { name, address } = person
   const filing = filingOf(person)
@@ -94,7 +94,7 @@ async function linkMail(
     email,
     ...(guid && { guid }),
   }
-  const answer = await currentSession().getPostData('mail/update-customer-contact', { data })
+  const answer = await currentSession().writeData('mail/update-customer-contact', { data })
   // It knows nobody, and neither does the user: the mail stays whose it is.
   if (!answer || !(chosen || Object.keys(answer).length)) return false
   const link = readFields(answer, linkFields)

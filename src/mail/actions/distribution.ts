@@ -4,7 +4,7 @@ import { equalsIgnoringCase } from '@/core/text'
 import { asExclamation, translateKey } from '@/core/translations'
 import { openUserPicker } from '@/dict/users'
 import { showWarningToast } from '@/ui/overlay'
-import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { waitForResult, runOperation } from '@/ui/overlay/run-operation'
 import { openSelectionSheet, type PickOption } from '@/ui/sheets'
 import { mailService } from '../mail-service'
 import { extractAngleBracketAddress } from '../mime/addresses'
@@ -33,7 +33,7 @@ export async function distributeMailTo(mail: MailRecord, onListChanged: () => vo
 
 /** Gives a mail to one of the colleagues whom the company's rules name for it. */
 export async function distributeMailByRules(mail: MailRecord, onListChanged: () => void) {
-  const targets = await prepareOperation(() => findTargets(mail))
+  const targets = await waitForResult(() => findTargets(mail))
   const title = translateKey('mail.mail_distribution')
   const user = targets && (await openSelectionSheet(targets, { title }))
   if (user) await distributeMail(mail, user, onListChanged)

@@ -4,7 +4,7 @@ import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { asExclamation, translateKey } from '@/core/translations'
 import { showFailure, showWarningToast } from '@/ui/overlay'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import type { SmtpAccount } from '../accounts/accounts'
 import { quotableHtml } from '../html/quotable-html'
@@ -27,7 +27,7 @@ interface AnswerOptions {
 
 /** Opens a new mail that answers another one or passes it on. */
 export async function answerMail(mail: MailRecord, kind: AnswerKind, options: AnswerOptions = {}) {
-  const args = await prepareOperation(({ signal }) => prepareAnswer(mail, kind, options, signal))
+  const args = await waitForResult(({ signal }) => prepareAnswer(mail, kind, options, signal))
   if (!args || !(await pages.push<boolean>('/mail/compose', args)) || !mail.id) return
   // The server knows whether that was an answer, or only the draft of one.
   const now = await fetchMailById(currentSession(), mail.id).catch(debugLog)

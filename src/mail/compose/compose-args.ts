@@ -1,6 +1,6 @@
 import { translateKey } from '@/core/translations'
 import { dismissLoading, showWarningToast } from '@/ui/overlay'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import type { PickOption } from '@/ui/sheets'
 import { refreshMail } from '../record/fetch-mail'
@@ -53,7 +53,7 @@ export class MailWritten {
 export async function editMail(existing: MailRecord) {
   const { group_id } = existing
   // Its text is fetched anyway, and must not come under the subject of an older one.
-  const isThere = await prepareOperation(() => refreshMail(existing).then(() => true))
+  const isThere = await waitForResult(() => refreshMail(existing).then(() => true))
   if (!isThere) return false
   if (existing.group_id !== group_id) {
     // There it has to stay for that.

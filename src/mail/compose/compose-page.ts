@@ -11,12 +11,7 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay, showInfoToast, showSuccessToast, showWarningToast } from '@/ui/overlay'
 import type { Job } from '@/ui/overlay/job'
-import {
-  askMeanwhile,
-  prepareOperation,
-  runOperation,
-  tryOperation,
-} from '@/ui/overlay/run-operation'
+import { askMeanwhile, waitForResult, runOperation, tryOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import type { PickOption } from '@/ui/sheets'
 import { defaultSmtpAccount, type SmtpAccount } from '../accounts/accounts'
@@ -368,7 +363,7 @@ export class MailComposePage extends Page {
     const { args, session, type, handedOver, restore } = this
     if (!handedOver) return
     const mayBeKept = translateKey('mail.changes_kept')
-    await prepareOperation(
+    await waitForResult(
       async (job) => {
         const mail = await this.findUnwanted(handedOver, job.signal)
         if (!mail) return
@@ -465,7 +460,7 @@ export class MailComposePage extends Page {
       return undefined
     }
     return this.work(() =>
-      prepareOperation((job) => this.store({ skipApproval, handleAtServer, job }), {
+      waitForResult((job) => this.store({ skipApproval, handleAtServer, job }), {
         waiting: translateKey('public.saving'),
         failed: `${translateKey('mail.failed_to_save')}!`,
         ...(handleAtServer && { unanswered: translateKey('common.may_have_arrived') }),

@@ -3,7 +3,7 @@ import { openCustomerWith } from '@/crm/open-customer'
 import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { pickDictionaryItems } from '@/dict/picker'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 
 interface NewContact {
   linkname: string
@@ -15,7 +15,7 @@ export type CustomerFiling = { customerId: number } | { customerName: string }
 
 /** Lets the user choose a customer; undefined when he did not. */
 export async function pickCustomerId() {
-  const dictionary = await prepareOperation(async () => {
+  const dictionary = await waitForResult(async () => {
     const found = await dictionaryCache().loadDictionary('DictCustFast')
     if (!found) throw new Error(translateKey('mail.selection_dictionary_fail'))
     return found

@@ -2,7 +2,7 @@ import { listMaps, textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { showTextInputSheet } from '@/ui/dialogs'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import { showOptionPickerSheet } from '@/ui/sheets'
 
 /**
@@ -10,7 +10,7 @@ import { showOptionPickerSheet } from '@/ui/sheets'
  * did neither.
  */
 export async function pickMailLabel(initialText = ''): Promise<string | undefined> {
-  const notes = await prepareOperation(async ({ signal }) =>
+  const notes = await waitForResult(async ({ signal }) =>
     listMaps(await currentSession().getPostDataList('mail/subject-notes', { signal })),
   )
   if (!notes) return undefined

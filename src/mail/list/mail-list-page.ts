@@ -11,7 +11,7 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { OptionMenu } from '@/ui/filter-bar/option-menu'
 import { createOptionTreeNode, type OptionTreeNode } from '@/ui/filter-bar/option-tree'
 import { showErrorSnackBar, showWarningToast } from '@/ui/overlay'
-import { prepareOperation, tryOperation } from '@/ui/overlay/run-operation'
+import { waitForResult, tryOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { pages } from '@/ui/page-stack/pages'
 import { readAnew, type MailReceiveAccount } from '../accounts/accounts'
@@ -228,7 +228,7 @@ export class MailListPage extends Page {
     const { boxes, accounts } = this
     const hasBoxes = boxes.roots.length > 0
     const hasAccounts = accounts.menu.options.length > 0
-    const isReady = await prepareOperation(async () => {
+    const isReady = await waitForResult(async () => {
       await Promise.all([
         hasBoxes || boxes.loadMailBoxTree(),
         hasAccounts || this.loadAccounts().catch((error) => showErrorSnackBar(reasonOf(error))),

@@ -11,7 +11,7 @@ const ATTACHMENTS = 20002
 
 /** The mails that contain a text, or that meet the conditions of a search form. */
 export class MailSearchPage extends AreaSearchPage {
-  readonly rows = new MailRows(() => this.query, this.signal)
+  readonly rows = new MailRows(() => this.search.asked, this.signal)
 
   constructor(private readonly scheme?: QueryScheme) {
     super({ module_id: moduleIds.mail, query_kind: MAILS, name: 'mail' })
@@ -33,7 +33,9 @@ export class MailSearchPage extends AreaSearchPage {
 
   protected override async load() {
     await Promise.all([this.rows.load(), super.load()])
-    if (this.scheme) this.searchByConditions(this.scheme)
+    if (!this.scheme) return
+    this.search.keepScheme(MAILS, this.scheme)
+    this.searchByConditions(this.scheme)
   }
 
   protected override restart() {

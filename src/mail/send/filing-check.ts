@@ -3,7 +3,7 @@ import { currentSession } from '@/core/session'
 import { asExclamation, asQuestion, translateKey } from '@/core/translations'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorSnackBar, showWarningToast } from '@/ui/overlay'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import { isForcedCopyAddress, type MailControlSet } from '../accounts/control-set'
 import { secretAddresses } from '../accounts/secret-addresses'
 import { openCustomerEditPage, pickCustomerId } from '../filing/customer-filing'
@@ -30,7 +30,7 @@ export async function checkRecipientsFiled(
     .filter((address) => !isForcedCopyAddress(rules, address))
   if (!asked.length) return true
 
-  const found = await prepareOperation(() => runMailSendCheck(rules, asked))
+  const found = await waitForResult(() => runMailSendCheck(rules, asked))
   if (!found) return false
   const emailsOf = (type: number) =>
     found.filter(({ check_type }) => check_type === type).map(({ email }) => email)

@@ -111,7 +111,7 @@ export async function saveComposedMail(
   mail.file_guid = body.guid
   mail.file_size = body.size
   await onStoring?.(body.guid)
-  const answer = await session.getPostData(existing ? 'mail/edit' : 'mail/add', {
+  const answer = await session.writeData(existing ? 'mail/edit' : 'mail/add', {
     data: { mail: mailRecordToMap(mail), attachments: attachments.map(mailAttachmentToMap) },
   })
   mail.id =

@@ -1,7 +1,7 @@
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { showErrorToast, showWarningToast } from '@/ui/overlay'
-import { prepareOperation, runOperation, tryOperation } from '@/ui/overlay/run-operation'
+import { waitForResult, runOperation, tryOperation } from '@/ui/overlay/run-operation'
 import { mailService } from '../mail-service'
 import { refreshMail } from '../record/fetch-mail'
 import { isCurrentUserCode } from '../record/mail-owner'
@@ -30,7 +30,7 @@ export async function sendStoredMail(mail: MailRecord, { isApproved = false } = 
   // Somebody else may have approved it before him, and sent it.
   const isFree = isApproved ? mail.sent !== '1' || (await wantsToSendAgain()) : await mayLeave(mail)
   if (!isFree) return false
-  const ready = await prepareOperation(({ signal }) => prepareMail(mail, signal), preparingTexts())
+  const ready = await waitForResult(({ signal }) => prepareMail(mail, signal), preparingTexts())
   if (!ready) return false
   return runOperation((onProgress) => mailSending().sendMail(ready, { onProgress }), sendingTexts())
 }
@@ -38,7 +38,7 @@ export async function sendStoredMail(mail: MailRecord, { isApproved = false } = 
 /** Lets the server send it. */
 export async function sendStoredMailByServer(mail: MailRecord, onListChanged: () => void) {
   if (!(await mayLeave(mail))) return
-  const isFree = await prepareOperation(async ({ signal }) => {
+  const isFree = await waitForResult(async ({ signal }) => {
     if (await isWithoutPictures(mail, signal)) {
       showWarningToast(translateKey('mail.pictures_missing'))
       return false

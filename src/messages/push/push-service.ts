@@ -92,7 +92,7 @@ export class PushService {
     if (!this.registrationId) return
     try {
       const data = { rid: this.registrationId }
-      await this.session.getPostData('push/un-register', { data, timeout: SIGN_OUT_TIMEOUT })
+      await this.session.writeData('push/un-register', { data, timeout: SIGN_OUT_TIMEOUT })
     } catch (error) {
       debugLog('unregisterPushDevice: ', error)
       await this.client.setBadge({ count: 0 })

@@ -16,7 +16,7 @@ const forms = [
 
 /** The messages that contain a text, or those of one kind that meet the conditions of its search form. */
 export class MessageSearchPage extends AreaSearchPage {
-  readonly rows = new MessageRows(() => this.query, this.signal)
+  readonly rows = new MessageRows(() => this.search.asked, this.signal)
   private form = forms[0]
 
   constructor() {

@@ -8,7 +8,7 @@ export default defineModule({
   ...billModuleEntry(moduleIds.generatedInquiry),
   module_name: 'inquireGen',
   fields: { bill_no: 'inquireno' },
-  add_right: 410101,
+  kinds: [{ name: 'inquiry', right: 410101, values: {} }],
   rights: {
     edit: 410101,
     edit_audited: 410107,

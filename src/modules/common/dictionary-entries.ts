@@ -1,20 +1,12 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
-import type { UserSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { FieldRule } from '@/bills/model/field-rule'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 
-/** A dictionary with the whole rows of its entries. */
-export async function loadEntries(name: string, session?: UserSession) {
-  const dictionary = await dictionaryCache(session).loadDictionary(name)
-  if (dictionary) await dictionaryCache(session).loadFullDictionary(dictionary)
-  return dictionary
-}
-
 /** Gets what follows from a choice before there is one: without a connection that of the former one would stay. */
 export function prepareEntries(name: string) {
-  void loadEntries(name).catch(debugLog)
+  void dictionaryCache().loadDictionary(name, { withRows: true }).catch(debugLog)
 }
 
 /**
@@ -28,7 +20,7 @@ export async function findEntry(
 ): Promise<JsonMap | undefined> {
   // A choice that was taken back can be -1.
   if (Number(key ?? 0) <= 0) return {}
-  const dictionary = await loadEntries(name)
+  const dictionary = await dictionaryCache().loadDictionary(name, { withRows: true })
   if (dictionary && !dictionary.isFull) return {}
   return dictionary?.items.findLast(({ extra }) => textOf(extra?.[column]) === textOf(key))?.extra
 }

@@ -3,7 +3,7 @@ import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import type { RecordListener } from '@/bills/model/route-args'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 
 /**
  * Whether a record still has the owner that the user has seen, and is neither free nor deleted: whoever gives it away
@@ -15,7 +15,7 @@ export const hasSameOwner = (
   shown: JsonMap,
   listener: RecordListener,
 ) =>
-  prepareOperation(async ({ signal }) => {
+  waitForResult(async ({ signal }) => {
     const options = { data: { bill_id: id }, signal }
     const record = await currentSession().loadData(`${module_name}/get`, options)
     if (record && isSame(shown, record)) return true

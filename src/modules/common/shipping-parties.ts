@@ -4,8 +4,8 @@ import { onceFor } from '@/core/once'
 import { translateKey } from '@/core/translations'
 import { pickDictionaryItems } from '@/dict/picker'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import { showRefusal } from '@/ui/overlay'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { showRefusalOrThrow } from '@/ui/overlay'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import type { Bill } from '@/bills/model/bill'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldRule } from '@/bills/model/field-rule'
@@ -211,7 +211,7 @@ function offerFactGetters(row: RecordRowModel, bill: Bill) {
     run: async () => {
       const [chosen] = (await pickDictionaryItems('DictCustFast', { title: field.label })) ?? []
       // A save right after the choice would go without him.
-      const customer = chosen && (await prepareOperation(() => loadCustomer(bill, chosen.key)))
+      const customer = chosen && (await waitForResult(() => loadCustomer(bill, chosen.key)))
       if (customer) field.setFormFieldValue(partyBlock(customer.applicant))
     },
   }
@@ -223,7 +223,7 @@ export const shippingPartyRules: EditRules = {
   async prepare(row, { bill }) {
     prepareEntries('DictCompanyEx')
     // Who may not ask for him can still type what the documents say.
-    const customer = await loadCustomer(bill).catch(showRefusal)
+    const customer = await loadCustomer(bill).catch(showRefusalOrThrow)
     const id = customerIdOf(bill)
     if (id && textOf(row.data.custid) !== id) row.findFormField('custid')?.setFieldValue(id)
     offerFactGetters(row, bill)

@@ -12,7 +12,7 @@ import { SECRET_TEXT } from '@/forms/display/shown-field'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorToast, showInfoToast, showWarningToast } from '@/ui/overlay'
-import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { waitForResult, runOperation } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import { openSelectionSheet } from '@/ui/sheets'
 import { hasModuleRight, openModulePage } from '@/bills/registry/module-handlers'
@@ -194,7 +194,7 @@ export class CustomerActions {
 
   private async mailCustomerContact() {
     const data = { bill_id: this.id }
-    const contacts = await prepareOperation(({ signal }) =>
+    const contacts = await waitForResult(({ signal }) =>
       this.session.loadDataList('customer/contact', { data, signal }),
     )
     if (!contacts) return
@@ -234,7 +234,7 @@ export class CustomerActions {
     const data = { bill_id: this.id, old_op_code: textOf(opcode), target_op_code: user.key }
     if (!(await this.hasSameOwner())) return
     await this.run(async () => {
-      await this.session.getPostData('customer/transfer', { data })
+      await this.session.writeData('customer/transfer', { data })
       this.listener.onRecordSaved(this.id, { opcode: user.key, opname: user.text })
     })
   }
@@ -243,7 +243,7 @@ export class CustomerActions {
     if (!(await this.hasSameOwner())) return
     const reason = withCaption('customer.reason', textOfKey('transfer_to_public_pool'))
     await this.run(async () => {
-      await this.session.getPostData('customer/public', { data: { bill_id: this.id, reason } })
+      await this.session.writeData('customer/public', { data: { bill_id: this.id, reason } })
       const row = { ...this.customer, status: IN_PUBLIC_POOL }
       this.listener.onRowsChanged([this.id], { rows: [row] })
     })
@@ -256,7 +256,7 @@ export class CustomerActions {
   private claimCustomer() {
     const claim = { ...this.claimData, inpub_date: this.customer.inpubdate ?? null }
     return this.run(async () => {
-      const answer = await this.session.getPostData('customer/claim', { data: { data: [claim] } })
+      const answer = await this.session.writeData('customer/claim', { data: { data: [claim] } })
       const [failed] = listMaps(answer?.failed)
       const owner = failed && (await this.findOwner())
       // The answer to an earlier claim may have got lost.
@@ -291,7 +291,7 @@ export class CustomerActions {
     const claim = { ...this.claimData, claim_op_code: this.customer.renlingopcode ?? null }
     return this.run(async () => {
       const data = { review_type: type, data: [claim] }
-      const answer = await this.session.getPostData('customer/review-claim', { data })
+      const answer = await this.session.writeData('customer/review-claim', { data })
       const [refused] = listMaps(answer?.failed)
       if (refused || !answer?.succeed) {
         showErrorToast(textOf(refused?.log_info) || textOfKey(failed))

@@ -30,7 +30,7 @@ class CustomerMarks {
 
   async set(id: number, kind: MarkKind, isMarked: boolean) {
     const data = { bill_id: id, operator_type: isMarked ? 1 : 0 }
-    await this.session.getPostData(`customer/${kind}`, { data })
+    await this.session.writeData(`customer/${kind}`, { data })
     if (isMarked) this.marks.add(keyOf(id, kind))
     else this.marks.delete(keyOf(id, kind))
   }

@@ -3,7 +3,7 @@ import type { UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { settleCurrentState } from '@/bills/actions/current-state'
 import { BillRows } from '@/bills/list/bill-rows'
-import { buildStatusTags, type BillTag } from '@/bills/model/standing'
+import { buildStatusTags, isInTrash, type BillTag } from '@/bills/model/standing'
 import { parseListBox } from '@/bills/model/list-boxes'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { CustomerActions, IN_PUBLIC_POOL, type CustomerPlace } from './customer-actions'
@@ -29,8 +29,7 @@ export class CustomerRows extends BillRows {
     // Customers are only approved; nothing is carried out with them.
     const customer = { ...row, execstatus: '' }
     // One who is deleted can be found also where nobody approves any, and the next time he goes for good.
-    const isDeleted = textOf(row.status) === '1'
-    const tags = isDeleted
+    const tags = isInTrash(row)
       ? buildStatusTags(this.model.module, customer)
       : super.buildStatusTags(customer)
     // The pool's own list need not say it of each.
@@ -39,7 +38,7 @@ export class CustomerRows extends BillRows {
   }
 
   protected override hasMoreActions(row: JsonMap) {
-    return textOf(row.status) !== '1'
+    return !isInTrash(row)
   }
 
   protected override buildFurtherActionItems(row: JsonMap) {

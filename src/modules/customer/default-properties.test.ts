@@ -50,7 +50,7 @@ it('keeps the properties that belong to the type of a customer', async () => {
       ],
     },
   })
-  await currentSession().getPostData('customer/save', { data })
+  await currentSession().writeData('customer/save', { data })
 
   const again = await open(1)
   expect(again.properties.findFormField('warehouses')?.value).toBe(4)

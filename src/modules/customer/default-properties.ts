@@ -7,8 +7,7 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import { parseFieldDefinitions } from '@/forms/fields/definition'
 import { RecordRowModel } from '@/forms/record/record-row-model'
 import { formDefinitions } from '@/forms/structures/form-definitions'
-import { showRefusal } from '@/ui/overlay'
-import { loadEntries } from '../common/dictionary-entries'
+import { showRefusalOrThrow } from '@/ui/overlay'
 
 const TYPE_FIELD = 'grouptype'
 
@@ -29,7 +28,9 @@ export const defaultProperties: BlockKind = {
 
 async function takeFromRecord({ bill, table }: BillBlock) {
   const { head, id, session, model } = bill
-  await loadEntries('DictCustType', session).catch(showRefusal)
+  await dictionaryCache(session)
+    .loadDictionary('DictCustType', { withRows: true })
+    .catch(showRefusalOrThrow)
 
   const row = new RecordRowModel(id, 0)
   const { module_id: moduleId } = model.module

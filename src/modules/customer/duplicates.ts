@@ -96,8 +96,9 @@ class DuplicateSearchPage extends BillSearchPage {
 
   /** All at once. Where contacts are searched, each of them has a row. */
   protected override async queryBillList({ index, signal }: PageRequest<JsonMap>) {
-    if (!this.search || index > 1) return []
-    const { path, query } = this.search
+    const { asked } = this.search
+    if (!asked || index > 1) return []
+    const { path, query } = asked
     const rows = await this.session.loadDataList(path, { data: query, signal })
     if ('cust_name' in query) return rows
     return rows.map((row) => ({ customerid: row.id, ...row, id: row.linkid || row.id }))

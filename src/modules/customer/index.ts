@@ -50,8 +50,8 @@ export default defineModule({
       rows: contactRows,
       buildPayload: buildContactPayload,
       rowActions: contactActions,
-      // Whoever takes the place of one who has left is to be used.
-      copiedWith: { isbreak: undefined },
+      // Whoever takes the place of one who has left is to be used, and is compared with him.
+      copiedWith: { isbreak: undefined, linkid: undefined },
       tagsOf: contactTags,
       rewrite: (text, fieldName) => (fieldName === 'opnames' ? namesOfUsers(text) : text),
       isSecret: (fieldName, { head, session }) =>

@@ -1,6 +1,6 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { BillRows } from '@/bills/list/bill-rows'
-import type { BillTag } from '@/bills/model/standing'
+import { isInTrash, type BillTag } from '@/bills/model/standing'
 
 const REGISTERED = '1'
 const BEING_CLAIMED = '2'
@@ -24,7 +24,7 @@ export class PayInRows extends BillRows {
   protected override readonly deletableStatus = REGISTERED
 
   override buildStatusTags(row: JsonMap): BillTag[] {
-    if (textOf(row.status) === '1') return super.buildStatusTags(row)
+    if (isInTrash(row)) return super.buildStatusTags(row)
     const stage = textOf(row.slipstatus ?? REGISTERED)
     if (stage !== BEING_CLAIMED) return stages[stage] ? [stages[stage]] : []
     const box = row.___boxvalue_field ?? this.options.box?.()?.box_value

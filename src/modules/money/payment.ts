@@ -13,14 +13,9 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { loadCurrencyRates, lookupExchangeRate } from '@/formulas/exchange-rates'
 import { showConfirmDialog } from '@/ui/dialogs'
-import { showRefusal } from '@/ui/overlay'
+import { showRefusalOrThrow } from '@/ui/overlay'
 import { askMeanwhile } from '@/ui/overlay/run-operation'
-import {
-  accountOfBank,
-  askAgainBeforeSave,
-  loadEntries,
-  prepareEntries,
-} from '../common/dictionary-entries'
+import { accountOfBank, askAgainBeforeSave, prepareEntries } from '../common/dictionary-entries'
 import { findOpenAmount, proposeOpenAmount, recordsOfPart, sumUp } from '../common/open-amount'
 import { currentDay, operatorFields } from '../common/trade-rules'
 import { changeOfFiles, changeOfParts, linesPart } from './parts'
@@ -49,7 +44,7 @@ function isInOther({ moneykind }: JsonMap, { head }: Bill) {
 async function sumPaid(bill: Bill) {
   const payments = recordsOfPart(bill, 'paid_detail')
   if (payments.some((payment) => isInOther(payment, bill))) {
-    await loadCurrencyRates().catch(showRefusal)
+    await loadCurrencyRates().catch(showRefusalOrThrow)
   }
   return sumUp(payments, (payment) => {
     const amount = Number(payment.paymoney) || 0
@@ -154,7 +149,9 @@ async function confirmAmount(bill: Bill) {
 /** The names of the banks may not have come with the rows. */
 async function checkPayments(bill: Bill) {
   const isByBank = recordsOfPart(bill, 'paid_detail').some(({ paybankid }) => Number(paybankid) > 0)
-  if (isByBank) await loadEntries(BANKS).catch(showRefusal)
+  if (isByBank) {
+    await dictionaryCache().loadDictionary(BANKS, { withRows: true }).catch(showRefusalOrThrow)
+  }
   return confirmAmount(bill)
 }
 

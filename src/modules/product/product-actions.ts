@@ -11,7 +11,7 @@ import type { ProductType, TypeKind } from '@/dict/product-types/product-type'
 import { getProductTypeOfProduct } from '@/dict/product-types/product-type-tree'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showWarningToast } from '@/ui/overlay'
-import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { waitForResult, runOperation } from '@/ui/overlay/run-operation'
 import { openModulePage } from '@/bills/registry/module-handlers'
 
 const FOLDER_RIGHT_OPTION = 50143
@@ -166,9 +166,7 @@ export class ProductActions {
 
   /** 0 where the server doesn't tell. */
   private findFolderId() {
-    return prepareOperation(
-      async () => (await getProductTypeOfProduct(this.id))?.productTypeId ?? 0,
-    )
+    return waitForResult(async () => (await getProductTypeOfProduct(this.id))?.productTypeId ?? 0)
   }
 
   private restoreProduct() {

@@ -36,7 +36,7 @@ export class ProductReview extends ReviewModel {
     const key = this.subject === 'product' ? 'product_id' : 'product_spec_id'
     const data = { reviewer: this.session.userName, [key]: ids, opinion, audit_type }
     const path = `product/${this.subject}-review`
-    const answer = await this.session.getPostData(path, { data, signal })
+    const answer = await this.session.writeData(path, { data, signal })
     if (answer) this.onDone?.(status)
     return answer && listMaps(answer.data)
   }

@@ -2,7 +2,7 @@ import { onAppEvent } from '@/core/events'
 import { isTrue, textOf, type JsonMap } from '@/core/json'
 import { buildReportMenu } from '@/bills/actions/reports/report-menu'
 import { BillRows } from '@/bills/list/bill-rows'
-import { buildStatusTags, isLive } from '@/bills/model/standing'
+import { buildStatusTags, isInTrash, isLive } from '@/bills/model/standing'
 import type { ProductType } from '@/dict/product-types/product-type'
 import { isActive, isBox, mayAddTo, mayChangeFolder, ProductActions } from './product-actions'
 import { SpecificationReviewed } from './product-review'
@@ -33,7 +33,7 @@ export class ProductRows extends BillRows {
 
   /** A deleted one says so also where nobody approves any, unless a folder tells it. */
   override buildStatusTags(row: JsonMap) {
-    const isDeleted = (this.isSingle || this.isFound) && textOf(row.status) === '1'
+    const isDeleted = (this.isSingle || this.isFound) && isInTrash(row)
     return isDeleted
       ? buildStatusTags(this.model.module, row)
       : super.buildStatusTags(this.withApproval(row))

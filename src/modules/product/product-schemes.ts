@@ -1,6 +1,6 @@
 import { isTrue } from '@/core/json'
+import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { FieldDefinition } from '@/forms/fields/definition'
-import { loadEntries } from '../common/dictionary-entries'
 
 /** Of a field that belongs to no kind of product. */
 const NO_SCHEME = -1
@@ -10,7 +10,7 @@ const NO_SCHEME = -1
  * tell which of them belong to a scheme; undefined where the company has none, or the server doesn't tell.
  */
 export async function loadSchemeFilter(schemeId = 0) {
-  const schemes = await loadEntries('ProductScheme')
+  const schemes = await dictionaryCache().loadDictionary('ProductScheme', { withRows: true })
   // Only the whole rows tell which ones are shared.
   if (!schemes?.isFull) return undefined
   const shared = schemes.items.filter(({ extra }) => isTrue(extra?.ispublic))

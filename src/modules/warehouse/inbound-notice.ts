@@ -54,7 +54,7 @@ const ask = async (path: string, id: number, session: UserSession) =>
   (await session.loadData(path, { data: { bill_id: id } }))?.data
 
 const saveAs = (edit_mode: number) => (id: number, session: UserSession) =>
-  session.getPostData('notify/save', {
+  session.writeData('notify/save', {
     data: { bill_id: id, data: { edit_mode, id, fields: { edit_mode, id } } },
   })
 

@@ -26,7 +26,7 @@ const isFor =
     isAwaited(notice) && types.includes(textOf(notice.tasktype))
 
 const complete = (type: 0 | 1) => (id: number, session: UserSession) =>
-  session.getPostData('outNotify/complete', { data: { bill_id: id, type } })
+  session.writeData('outNotify/complete', { data: { bill_id: id, type } })
 
 /** The goods go to the first contact of the chosen customer. */
 const chooseContact: FieldRule = {

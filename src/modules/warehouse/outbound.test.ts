@@ -167,6 +167,24 @@ test('two rows of the same goods share what lies in a place', async () => {
   ])
 })
 
+test('goods of a batch leave from where it lies', async () => {
+  const amounts = { '': 100, L6: 50, L7: 30 }
+  const result = Object.entries(amounts).map(([lotno, amount]) => ({
+    lotno,
+    amount,
+    locationid: lotno === 'L7' ? 102 : 101,
+  }))
+  server.disturb('otherOutstore/storage', { body: JSON.stringify({ err_code: 0, result }) })
+  const { row, places } = await openWithGoods(0)
+  enter(row, { lotno: 'L7' })
+  enter(row, { goodsnum: 20 })
+  await row.settle()
+  server.disturb('otherOutstore/storage')
+  expect(places.recordsOf(row.data)).toMatchObject([
+    { locationid: '102', stocknum: 20, storagenum: 30 },
+  ])
+})
+
 test('cartons leave from where there are whole ones', async () => {
   layOut('otherOutstore/storage', [100, 100])
   const { row, taken } = await openWithGoods(1, '1')

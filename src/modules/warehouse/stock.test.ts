@@ -13,7 +13,7 @@ import { BillViewPage } from '@/bills/view/bill-view-page'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { showBottomSheetPanel, showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import { pages } from '@/ui/page-stack/pages'
 import { isWarehouseParamOn, warehouseParams } from '@/warehouse/parameters'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
@@ -89,7 +89,7 @@ test('the stock is found by many conditions, or by what a label says', async () 
     expect(overlay.blocks).toBe(false)
     return { key: '102' }
   })
-  const query = await prepareOperation(() => conditions.buildStockQueryRequest('scanned'))
+  const query = await waitForResult(() => conditions.buildStockQueryRequest('scanned'))
   expect(query).toMatchObject({ storage_id: '1', location_id: '102' })
   enter('bar_code', '4711')
   const result = { data: null, select_fields: [] }

@@ -176,8 +176,8 @@ export function showFailure(error: unknown, title = '') {
   if (message) showErrorToast(title ? `${title}\n${message}` : message)
 }
 
-/** For what a page can do without. Without an answer the page fails, and can be tried again. */
-export function showRefusal(error: unknown) {
+/** For what a page can do without. Any other error goes on: without an answer the page fails, and can be tried again. */
+export function showRefusalOrThrow(error: unknown) {
   if (!(error instanceof RequestError) || error.mayHaveArrived) throw error
   showFailure(error)
 }

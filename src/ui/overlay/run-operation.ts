@@ -3,6 +3,17 @@ import { translateKey } from '@/core/translations'
 import { dismissLoading, overlay, showFailure, showLoading, showSuccessToast } from './index'
 import { runJob, type Job } from './job'
 
+// Work that the user waits for:
+//
+//                    can be cancelled   answers                          tells a failure
+//   tryOperation     shows no waiting   whether it was done              yes
+//   runOperation     no                 whether it was done              yes
+//   waitForResult    yes                the result; undefined: none      yes
+//   runJob           yes                the same                         no, it throws
+//   askMeanwhile     is a question to the user in the midst of any of them
+//
+// `runSentOperation` of the bills is for what can't be taken back: the user can stop waiting, and it goes on.
+
 interface OperationTexts {
   /** Told when it has been done. */
   done?: string
@@ -69,13 +80,13 @@ export async function runOperation(
   }
 }
 
-/** Gets what an operation must know before it can ask the user. Without it he has been told why, or has given up. */
-export async function prepareOperation<Result>(
-  load: (job: Job) => Promise<Result>,
+/** Answers what the work brings, while the user waits. Without it he has been told why, or has given up. */
+export async function waitForResult<Result>(
+  work: (job: Job) => Promise<Result>,
   { waiting, failed, unanswered }: Omit<OperationTexts, 'done'> & Waiting = {},
 ) {
   try {
-    return await runJob(waiting ? `${waiting}...` : translateKey('common.loading'), load)
+    return await runJob(waiting ? `${waiting}...` : translateKey('common.loading'), work)
   } catch (error) {
     showFailure(withDoubt(error, unanswered), failed)
     return undefined

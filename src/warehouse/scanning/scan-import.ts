@@ -13,7 +13,7 @@ import { RecordRowModel } from '@/forms/record/record-row-model'
 import { scanCodeText } from '@/scan/open'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showInfoToast } from '@/ui/overlay'
-import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { waitForResult, runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { readWarehouseParam, warehouseParams } from '../parameters'
 import { goingIn, placedIn, placesBelow, warehouseKey, type StockSide } from '../places'
@@ -417,6 +417,6 @@ async function chooseGoods(goods: readonly FoundGoods[]) {
 
 /** False: the user knows why nothing was found out. */
 async function lookUp<Result>(look: () => Promise<Result | undefined>) {
-  const answer = await prepareOperation(async () => ({ result: await look() }))
+  const answer = await waitForResult(async () => ({ result: await look() }))
   return answer ? answer.result : false
 }

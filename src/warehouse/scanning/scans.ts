@@ -12,7 +12,7 @@ import { scanCodeText } from '@/scan/open'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorSnackBar, showInfoToast } from '@/ui/overlay'
-import { prepareOperation, runOperation } from '@/ui/overlay/run-operation'
+import { waitForResult, runOperation } from '@/ui/overlay/run-operation'
 import { readWarehouseParam, warehouseParams } from '../parameters'
 import { goingOut, placesBelow, warehouseKey, type StockSide } from '../places'
 import { isRedBill } from '../standing'
@@ -74,7 +74,7 @@ export const scanProductCodeIntoSection =
       if (!value) return
       const { session, model } = edited.bill
       const { module_id, module_name } = model.module
-      const answer = await prepareOperation(async () => {
+      const answer = await waitForResult(async () => {
         const data = { value, module_id }
         return {
           result: await session.loadData(path.replace(/^\//, `${module_name}/`), { data }),
@@ -125,7 +125,7 @@ export const scanCodeImportStock =
       const value = await scanCodeText()
       if (!value) return
       const data = { value, page_size: 50, page_index: 1 }
-      const answer = await prepareOperation(async () => ({
+      const answer = await waitForResult(async () => ({
         found: await edited.bill.session.loadDataList('otherOutstore/query-store', { data }),
         hasPlaces: await readWarehouseParam(warehouseParams.places),
       }))

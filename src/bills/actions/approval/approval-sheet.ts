@@ -6,7 +6,7 @@ import { translateKey } from '@/core/translations'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { unsentTexts } from '@/ui/dialogs/unsent-texts'
 import { showSuccessToast, showWarningToast } from '@/ui/overlay'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import type { ApprovalOperationKind } from '../../model/approval-rules'
 import { runSentOperation } from '../sent-operation'
 import { ApprovalsChanged } from './approvals-changed'
@@ -61,7 +61,7 @@ export async function showApprovalSheet(
 ): Promise<readonly JsonMap[] | undefined> {
   const isSubmission = operation === 'aotReferAudit'
   const title = approvalOperationCaption(operation)
-  const flows = isSubmission ? await prepareOperation(() => review.loadReviewFlows(ids)) : []
+  const flows = isSubmission ? await waitForResult(() => review.loadReviewFlows(ids)) : []
   if (!flows) return undefined
   const needsFlow = isSubmission && review.hasFlows
   if (needsFlow && !flows.length) {
@@ -81,7 +81,7 @@ export async function showApprovalSheet(
   const tell = () => fireAppEvent(new ApprovalsChanged(new Map([[review.audit_type, ids]])))
   const hasArrived = () => review.hasArrived({ operation, ids })
   let isDoneBefore = false
-  const mayRun = await prepareOperation(async () => {
+  const mayRun = await waitForResult(async () => {
     isDoneBefore = await hasArrived()
     if (isDoneBefore) return true
     const [isAllowed = true] = await Promise.all([

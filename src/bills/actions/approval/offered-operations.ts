@@ -1,7 +1,7 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
-import { showRefusal } from '@/ui/overlay'
+import { showRefusalOrThrow } from '@/ui/overlay'
 import type { ApprovalStatusRule } from '../../model/approval-rules'
 import type { ModuleFieldNames } from '../../model/module'
 import type { ModuleModel } from '../../model/module-model'
@@ -25,7 +25,8 @@ export async function availableOperationsForBill(
   )
   if (!isOwn || model.approver === 'holders' || !rules.some(isPass)) return rules
   // Where the company could choose the service, nobody ever passes his own.
-  const check = () => review.checkReviewAllowed(approvalIdOf(record, fields)).catch(showRefusal)
+  const check = () =>
+    review.checkReviewAllowed(approvalIdOf(record, fields)).catch(showRefusalOrThrow)
   const mayPass = !approvalOption && (await check())
   return mayPass ? rules : rules.filter((rule) => !isPass(rule))
 }

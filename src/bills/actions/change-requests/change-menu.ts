@@ -4,7 +4,7 @@ import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import { showBottomSheetPanel, showConfirmDialog } from '@/ui/dialogs'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import type { BillModule } from '../../model/module'
 import type { ModuleModel } from '../../model/module-model'
 import type { RecordListener } from '../../model/route-args'
@@ -47,7 +47,7 @@ export function buildChangeMenu(
 /** Whether the server lets the record be changed, and the user still wants it then. */
 async function checkApplyCanChange({ module_name, fields }: BillModule, record: JsonMap) {
   const data = { bill_id: Number(record[fields.id]) }
-  const answer = await prepareOperation(async ({ signal }) => {
+  const answer = await waitForResult(async ({ signal }) => {
     const path = `${module_name}/apply-can-change`
     // Whoever has no objection need not say so.
     return (await currentSession().loadData(path, { data, signal })) ?? {}

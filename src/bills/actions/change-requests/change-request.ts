@@ -84,7 +84,7 @@ export class ChangeRequest {
     if (await this.hasArrived()) return true
     this.isSent = true
     try {
-      return await this.session.getPostData(this.path, { data: this.data, signal })
+      return await this.session.writeData(this.path, { data: this.data, signal })
     } catch (error) {
       this.isUnanswered ||= error instanceof RequestError && error.mayHaveArrived
       if (await this.hasArrived()) return true

@@ -5,7 +5,7 @@ import { translateKey } from '@/core/translations'
 import { showDialogPanel, showTextInputSheet } from '@/ui/dialogs'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showErrorToast, showInfoToast } from '@/ui/overlay'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import { showOptionSheet } from '@/ui/sheets'
 import type { BillModule } from '../../model/module'
 import { hasUserRight } from '../../rights'
@@ -33,7 +33,7 @@ export function buildReportMenu(
 
 /** Lets the user choose how records are printed, and prints them. */
 export async function chooseReportTemplate(data: ReportSource) {
-  const templates = await prepareOperation(({ signal }) =>
+  const templates = await waitForResult(({ signal }) =>
     currentSession().loadDataList('report/list', { data, signal }),
   )
   if (templates && !templates.length) {
@@ -55,8 +55,8 @@ async function printReport({ bill_ids, ...source }: ReportSource, { guid, report
   })
   if (!name) return
   const data = { ...source, guid: textOf(guid), bill_ids: bill_ids.join(',') }
-  const answer = await prepareOperation(({ signal }) =>
-    currentSession().getPostData('report/print', { data, signal }),
+  const answer = await waitForResult(({ signal }) =>
+    currentSession().writeData('report/print', { data, signal }),
   )
   const file = textOf(answer?.file_guid)
   if (file) {

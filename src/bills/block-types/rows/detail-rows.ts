@@ -7,7 +7,7 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorToast, showInfoToast } from '@/ui/overlay'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import { PagedRows } from '@/ui/lists/paged-rows'
 import type { SwipeAction } from '@/ui/lists/swipe-row'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
@@ -137,7 +137,7 @@ export class DetailRows implements RowChanger {
     const { edited, block } = this
     const record = block.table.rows.get(this.idOf(row))
     if (!record) return
-    await prepareOperation(async ({ signal }) => {
+    await waitForResult(async ({ signal }) => {
       await edited.prepareRow(block, record)
       if (signal.aborted) return
       for (const [name, value] of Object.entries(values)) {
@@ -237,7 +237,7 @@ export class DetailRows implements RowChanger {
   private async loadOthers() {
     const { parent, block } = this
     if (!parent) return true
-    return prepareOperation(async () => {
+    return waitForResult(async () => {
       await Promise.all([block.load(parent.data), parent.settle()])
       return true
     })
@@ -260,7 +260,7 @@ export class DetailRows implements RowChanger {
     if (!row) return
     await this.addOnce(row.recordId, async () => {
       // What is typed meanwhile would give way to what the rows say then.
-      const isCopied = await prepareOperation(async ({ signal }) => {
+      const isCopied = await waitForResult(async ({ signal }) => {
         if (!(await edited.copyRow(block, row, parent, signal))) return false
         this.tellParent()
         return true

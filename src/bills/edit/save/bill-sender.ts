@@ -53,7 +53,7 @@ export class BillSender {
       bill.recordsToSave.some(({ isNew }) => isNew) ||
       withBlocksBelow(bill.blocks).some(hasNewFiles)
     try {
-      const answer = await this.session.getPostData(path, { data, signal })
+      const answer = await this.session.writeData(path, { data, signal })
       const key = listMaps(answer?.data).find(
         ({ name }) => textOf(name).toLowerCase() === module.fields.id,
       )

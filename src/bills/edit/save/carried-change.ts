@@ -23,7 +23,8 @@ export interface CarriedChange {
 /** What the records held that a save has sent without hearing how it ended: the server may have it. */
 export type SentRecords = ReadonlyMap<RecordRowModel, JsonMap>
 
-export interface Origin {
+/** What is known of the version that changes are carried from. */
+export interface FormerVersion {
   /** Whether the field follows from others: it does so anew in the newer version. */
   isCalculated: (field: FormField) => boolean
   sent: SentRecords

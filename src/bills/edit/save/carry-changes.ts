@@ -4,7 +4,7 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { valuesOfCopy, type ImportFieldValue } from '@/formulas/page'
 import type { Bill } from '../../model/bill'
 import type { BillBlock } from '../../model/bill-block'
-import type { CarriedChange, Origin } from './carried-change'
+import type { CarriedChange, FormerVersion } from './carried-change'
 import { changesOfValues, nameOf } from './carry-values'
 import { findStoredOwner, isStoredAs } from './stored-rows'
 import { isAsReceived, touchedPairs, touchedRows } from './touched'
@@ -13,11 +13,15 @@ import { isAsReceived, touchedPairs, touchedRows } from './touched'
  * What the user has changed in a record and a newer version lacks. So nothing is doubled when a save has reached the
  * server and its answer got lost.
  */
-export function findChanges(from: Bill, to: Bill, given: Omit<Origin, 'stored'>): CarriedChange[] {
-  const origin: Origin = { ...given, stored: new Map() }
+export function findChanges(
+  from: Bill,
+  to: Bill,
+  given: Omit<FormerVersion, 'stored'>,
+): CarriedChange[] {
+  const former: FormerVersion = { ...given, stored: new Map() }
   const own =
-    from.head && to.head ? changesOfValues(from.head, to.head, origin, { target: to }) : []
-  const changes = [...own, ...changesOfBlocks(from.blocks, to.blocks, origin)]
+    from.head && to.head ? changesOfValues(from.head, to.head, former, { target: to }) : []
+  const changes = [...own, ...changesOfBlocks(from.blocks, to.blocks, former)]
   const contested = new Set(
     changes.flatMap(({ field, rival }) => (field && rival !== undefined ? [field] : [])),
   )
@@ -31,42 +35,46 @@ export function findChanges(from: Bill, to: Bill, given: Omit<Origin, 'stored'>)
 const changesOfBlocks = (
   from: readonly BillBlock[],
   to: readonly BillBlock[],
-  origin: Origin,
+  former: FormerVersion,
 ): CarriedChange[] =>
   touchedPairs(from, to).flatMap(([block, target]) => [
-    ...changesOfRows(block, target, origin),
-    ...changesOfBlocks(block.childBlocks, target.childBlocks, origin),
+    ...changesOfRows(block, target, former),
+    ...changesOfBlocks(block.childBlocks, target.childBlocks, former),
   ])
 
-function changesOfRows(block: BillBlock, target: BillBlock, origin: Origin): CarriedChange[] {
+function changesOfRows(
+  block: BillBlock,
+  target: BillBlock,
+  former: FormerVersion,
+): CarriedChange[] {
   const others = new Map(target.table.rows)
   const told = new Set([...others.values()].flatMap(({ data }) => Object.keys(data)))
   const findStored = (row: RecordRowModel) =>
-    [...others.values()].find((other) => isStoredAs(block, row, other, { ...origin, told }))
+    [...others.values()].find((other) => isStoredAs(block, row, other, { ...former, told }))
   const removals = [...block.table.removedRows].flatMap(([id, row]) => {
     const other = others.get(id) ?? findStored(row)
     if (!other) return []
     others.delete(other.recordId)
-    const isChanged = !isAsReceived(row, other) && !origin.sent.has(row)
+    const isChanged = !isAsReceived(row, other) && !former.sent.has(row)
     const rival = isChanged ? translateKey('common.others_changed', nameOf(block, row)) : undefined
     return [{ rival, redo: () => target.table.removeListRow(other.recordId) }]
   })
-  const changed = touchedRows(block, (row) => hasOwnValues(row, origin))
+  const changed = touchedRows(block, (row) => hasOwnValues(row, former))
   const isMadeAnew =
     block.type.isMadeAtOnce && changed.some(({ recordId }) => !target.table.rows.has(recordId))
   const ownWork = isMadeAnew ? [...block.table.rows.values()] : changed
   const changes = (isMadeAnew ? ownWork : touchedRows(block)).flatMap((row) => {
-    const storedOwner = findStoredOwner(block, row, origin)
+    const storedOwner = findStoredOwner(block, row, former)
     const owner = target.ownerOf(row) ?? storedOwner
     // It comes along with its owner.
     if (block.ownerOf(row) && !owner) return []
     const known = others.get(row.recordId) ?? findStored(row)
     // Nobody misses a deleted one that has only followed the rest of the record, or has arrived with its owner.
-    const isMissed = ownWork.includes(row) && !(storedOwner && origin.sent.has(row))
-    if (!known) return isMissed ? [addition(block, target, row, origin, owner)] : []
+    const isMissed = ownWork.includes(row) && !(storedOwner && former.sent.has(row))
+    if (!known) return isMissed ? [addition(block, target, row, former, owner)] : []
     others.delete(known.recordId)
-    if (row.isNew) origin.stored.set(row, known)
-    return changesOfValues(row, known, origin, { target, block })
+    if (row.isNew) former.stored.set(row, known)
+    return changesOfValues(row, known, former, { target, block })
   })
   const all = [...removals, ...changes]
   return isMadeAnew ? replaceAll(target, [...others.keys()], all) : all
@@ -85,7 +93,7 @@ function replaceAll(
 }
 
 /** Whether the user has written something in a row himself, or has put it in. */
-function hasOwnValues(row: RecordRowModel, { isCalculated }: Origin) {
+function hasOwnValues(row: RecordRowModel, { isCalculated }: FormerVersion) {
   const changed = [...row.loadedValues.keys()].flatMap((name) => row.findFormField(name) ?? [])
   const isOwn = (field: FormField) => !field.cause && !isCalculated(field)
   return row.isNew || row.isUnsaved || changed.some(isOwn)
@@ -96,13 +104,13 @@ function addition(
   block: BillBlock,
   target: BillBlock,
   row: RecordRowModel,
-  origin: Origin,
+  former: FormerVersion,
   owner: RecordRowModel | undefined,
 ): CarriedChange {
   return {
     rival: row.isNew ? undefined : translateKey('common.others_deleted', nameOf(block, row)),
-    isSentAgain: row.isNew && origin.sent.has(row),
-    redo: (values) => void values.push(...putIn(block, target, row, origin, owner)),
+    isSentAgain: row.isNew && former.sent.has(row),
+    redo: (values) => void values.push(...putIn(block, target, row, former, owner)),
   }
 }
 
@@ -111,7 +119,7 @@ function putIn(
   block: BillBlock,
   target: BillBlock,
   row: RecordRowModel,
-  origin: Origin,
+  former: FormerVersion,
   owner?: RecordRowModel,
 ): ImportFieldValue[] {
   const added = target.addCopy({ ...row.data, [block.keyField]: undefined }, owner)
@@ -121,12 +129,12 @@ function putIn(
     const isOpen = field.value === undefined || field.isIncomplete || field.isUnanswered
     if (field.assigned && isOpen) added.findFormField(field.field_name)?.takeOver(field)
   }
-  const values = valuesOfCopy(target, { from: row, to: added }, origin.isCalculated)
+  const values = valuesOfCopy(target, { from: row, to: added }, former.isCalculated)
   const below = block.childBlocks.flatMap((child, index) => {
     const targetChild = target.childBlocks[index]
     if (!targetChild) return []
     const rows = [...child.table.rows.values()].filter((one) => child.ownerOf(one) === row)
-    return rows.flatMap((one) => putIn(child, targetChild, one, origin, added))
+    return rows.flatMap((one) => putIn(child, targetChild, one, former, added))
   })
   return [...values, ...below]
 }

@@ -7,7 +7,7 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { ImportFieldValue } from '@/formulas/page'
 import type { Bill } from '../../model/bill'
 import type { BillBlock } from '../../model/bill-block'
-import type { CarriedChange, Origin } from './carried-change'
+import type { CarriedChange, FormerVersion } from './carried-change'
 import { getFieldTypedValue } from './saved-value'
 import { isNumbering } from './stored-rows'
 import { showsSame } from './touched'
@@ -23,7 +23,7 @@ interface Place {
 export function changesOfValues(
   from: RecordRowModel,
   to: RecordRowModel,
-  { isCalculated, sent }: Origin,
+  { isCalculated, sent }: FormerVersion,
   { target, block }: Place,
 ): CarriedChange[] {
   const changed = from.fields.filter((field) => field.assigned)

@@ -2,11 +2,11 @@ import { textOf } from '@/core/json'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { BillBlock } from '../../model/bill-block'
-import type { Origin } from './carried-change'
+import type { FormerVersion } from './carried-change'
 import { haveSameGuid, showsSame } from './touched'
 
 /** The record of the part above that a row belongs to, if that has come to the server as a new one. */
-export function findStoredOwner(block: BillBlock, row: RecordRowModel, { stored }: Origin) {
+export function findStoredOwner(block: BillBlock, row: RecordRowModel, { stored }: FormerVersion) {
   const owner = block.ownerOf(row)
   return owner && stored.get(owner)
 }
@@ -16,14 +16,14 @@ export function isStoredAs(
   block: BillBlock,
   row: RecordRowModel,
   other: RecordRowModel,
-  { told, ...origin }: Origin & { told: ReadonlySet<string> },
+  { told, ...former }: FormerVersion & { told: ReadonlySet<string> },
 ) {
   const { table, keyField, isCard, link, kind, above } = block
-  const { sent } = origin
+  const { sent } = former
   // The user may have changed it since.
   const data = sent.get(row) ?? row.data
   const owner = link && { [link.parentField]: data[link.field] }
-  const ownerThere = findStoredOwner(block, row, origin)?.data ?? owner
+  const ownerThere = findStoredOwner(block, row, former)?.data ?? owner
   if (!row.isNew || (above && !block.belongsTo(other.data, ownerThere))) return false
   if (isCard) return true
   if (!sent.has(row) || table.rows.has(other.recordId)) return false

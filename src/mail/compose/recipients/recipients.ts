@@ -6,7 +6,7 @@ import { translateKey } from '@/core/translations'
 import { pickDictionaryItems } from '@/dict/picker'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import type { PageRequest } from '@/ui/lists/paged-rows'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import { openSelectionSheet } from '@/ui/sheets'
 import type { MailControlSet } from '../../accounts/control-set'
 import {
@@ -185,5 +185,5 @@ const readPeople = (rows: readonly JsonMap[]) =>
   rows.flatMap(({ email, name }) => splitEmailAddresses(textOf(email), textOf(name)))
 
 function loadRows(path: string, data?: JsonMap) {
-  return prepareOperation(({ signal }) => currentSession().loadDataList(path, { data, signal }))
+  return waitForResult(({ signal }) => currentSession().loadDataList(path, { data, signal }))
 }

@@ -9,7 +9,7 @@ import { asQuestion, translateKey } from '@/core/translations'
 import { pickDictionaryItems } from '@/dict/picker'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorToast, showFailure } from '@/ui/overlay'
-import { prepareOperation } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import { openSelectionSheet } from '@/ui/sheets'
 import { emptyLine, HtmlEditor, withLineBelow } from '../../editor/html-editor'
 import { sanitizeMailHtml } from '../../html/safe-html'
@@ -188,7 +188,7 @@ export class MailComposeEditor extends Model {
     const title = translateKey('common.select_product')
     const product = (await pickDictionaryItems('dictinputproduct', { title }))?.[0]
     const specId = Number(product?.extra?.productspecid)
-    const html = await prepareOperation(() => this.loadMergedProductTemplate(template, specId))
+    const html = await waitForResult(() => this.loadMergedProductTemplate(template, specId))
     if (html !== undefined) await this.insert(html)
   }
 
@@ -289,7 +289,7 @@ export class MailComposeEditor extends Model {
       name: ({ name }) => name ?? '',
       isDefault: (other) => Boolean(flag && other[flag]),
     })
-    return item && prepareOperation(() => this.loadHtml(path, item))
+    return item && waitForResult(() => this.loadHtml(path, item))
   }
 }
 
@@ -300,7 +300,7 @@ async function pickFrom<Item>(
   load: () => Promise<readonly Item[] | undefined>,
   { name, isDefault }: { name: (item: Item) => string; isDefault: (item: Item) => boolean },
 ) {
-  const items = await prepareOperation(load, {
+  const items = await waitForResult(load, {
     waiting: translateKey(waiting),
     failed: translateKey(failed),
   })

@@ -61,7 +61,7 @@ export class CountingCopyPage extends Page {
     const data = { type: again ? 1 : 0, ...this.buildQuery() }
     let wasCopied = false
     const copy = async () => {
-      const answer = await currentSession().getPostData('check/copy', { data })
+      const answer = await currentSession().writeData('check/copy', { data })
       const type = textOf(answer?.type)
       wasCopied = type === answers.copiedBefore
       if (wasCopied || type === answers.copied) return !wasCopied
