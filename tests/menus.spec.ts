@@ -28,6 +28,20 @@ async function press(
   await touch(page, { x, y }, { x, y: y + moved }, { rest, duration })
 }
 
+/** So quickly that nobody would notice, however busy the machine is. */
+async function tapTwice(element: Locator) {
+  // Waits until it can be tapped.
+  await element.tap({ trial: true })
+  await element.evaluate(async (target) => {
+    const { x, y } = target.getBoundingClientRect()
+    for (let taps = 0; taps < 2; taps += 1) {
+      const touched = document.elementFromPoint(x + 9, y + 9)
+      touched?.dispatchEvent(new MouseEvent('click', { bubbles: true }))
+      await new Promise(requestAnimationFrame)
+    }
+  })
+}
+
 test('popup menus and action grids', async ({ page, gallery }) => {
   const section = await open(page, gallery, 'menus')
   const add = section.getByRole('button', { name: 'Add' })
@@ -50,13 +64,6 @@ test('popup menus and action grids', async ({ page, gallery }) => {
   await expect(menu).toBeHidden()
 
   // A double tap opens it, and another one chooses once and touches nothing behind it.
-  const tapTwice = async (element: Locator) => {
-    const { x = 0, y = 0 } = (await element.boundingBox()) ?? {}
-    for (const pause of [120, 0]) {
-      await page.touchscreen.tap(x + 9, y + 9)
-      await page.waitForTimeout(pause)
-    }
-  }
   await tapTwice(add)
   await tapTwice(menu.getByRole('menuitem', { name: 'Delete' }))
   await expect(menu).toBeHidden()
@@ -137,7 +144,8 @@ test('filters that drop down over a list', async ({ page, gallery }) => {
   const range = section.locator('.tab').first()
   const boxes = section.locator('.tab').nth(1)
 
-  await range.tap()
+  await tapTwice(range)
+  await expect(range).toHaveAttribute('aria-expanded', 'true')
   await boxes.tap()
   await expect(range).toHaveAttribute('aria-expanded', 'false')
   await section.getByRole('button', { name: 'Box 7' }).tap()

@@ -4,7 +4,9 @@ import { SUPPLIERS } from '../data/forms/vocabulary.ts'
 import { importDetails } from '../data/imports.ts'
 import { customer } from '../data/modules/customer.ts'
 import type { Row } from '../data/modules/module.ts'
+import { storage } from '../data/modules/storage.ts'
 import { isSupplier } from '../data/partners.ts'
+import { worksIn } from '../data/rights.ts'
 import { warehouses } from '../data/warehouses.ts'
 import { pageFields, pageRows, searchRows } from '../lists.ts'
 import type { Store } from '../store.ts'
@@ -32,10 +34,10 @@ export default (store: Store): Area => {
       data: require(body.dict_name).rows(),
     })),
 
-    /** The warehouses that the user may use. */
-    'dictionary/storage': call({}, () => ({
+    /** The warehouses that the user may use. Nobody but their keepers gets at the samples. */
+    'dictionary/storage': call({}, ({ account: { user } }) => ({
       data: warehouses
-        .slice(0, 2)
+        .filter(({ hasOnePlace }) => !hasOnePlace || worksIn(user, storage.moduleId))
         .map(({ id }) => id)
         .join(),
     })),

@@ -149,11 +149,11 @@ class ModuleSaves {
     writeLog(this.store, module, user, { bill_id: id, type: logTypes.remove, log })
   }
 
-  /** What others have taken goods from stays: they would be offered once more. */
+  /** Without its notice nobody would know that goods have left: they would be offered once more. */
   private requireUntaken(row: Row) {
     const { records, module, store } = this
     const goods = records.rowsOf('product', row)
-    for (const later of takersFrom(module).flatMap((id) => moduleOf(id) ?? [])) {
+    for (const later of (module.remaining?.later ?? []).flatMap((id) => moduleOf(id) ?? [])) {
       const taker = findTaker(store.recordsOf(later), goods)
       if (!taker) continue
       const [number, other] = [row[module.numberField], taker[later.numberField]]

@@ -105,6 +105,7 @@ const roles = {
     full: [...everybody, 'purchase', 'task', 'inquiry'],
     view: ['product', 'sale', 'stock'],
     lacks: [210101, 210121, 180101, 180117, 410001, 410018],
+    has: [costs],
   },
   documents: { full: [...everybody, ...shipping], view: ['customer', 'sale', 'purchase', 'stock'] },
   warehouse: {

@@ -18,7 +18,6 @@ export interface ModuleDefinition extends ListedModule {
 
 type Defaulted =
   | 'audit_type'
-  | 'query_kind'
   | 'quick_search_kind'
   | 'listPath'
   | 'log_catalog_id'
@@ -40,8 +39,7 @@ export function defineModule({
   const firstForm = module.module_id * 100 + 1
   return {
     audit_type: firstForm,
-    query_kind: firstForm,
-    quick_search_kind: module.query_kind ?? firstForm,
+    quick_search_kind: module.query_kind,
     listPath: 'query',
     log_catalog_id: firstForm,
     approval: [],

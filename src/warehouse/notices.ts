@@ -111,7 +111,7 @@ export function completeByHand({ isUndone, isAllowed, ...step }: Completion): Mo
 }
 
 /** Notices say themselves whether their number is an automatic one, which the server completes. */
-export const tellAutomaticNumber: EditRules['follow'] = (notice) => {
+export const tellAutomaticNumber: NonNullable<EditRules['follow']> = (notice) => {
   watch(
     () => !!notice.data.__scheduleno,
     (isAutomatic) => notice.findFormField('isautono')?.setFieldValue(isAutomatic ? 1 : 0),

@@ -185,7 +185,7 @@ export const passWarehouseOn = ({ warehouse }: StockSide): FieldRule => ({
 })
 
 /** A colleague may have put in more goods since it was corrected in an older version of the bill. */
-export const passWarehouseOnAgain: EditRules['follow'] = (head) => {
+export const passWarehouseOnAgain: NonNullable<EditRules['follow']> = (head) => {
   const field = head.findFormField('storageid')
   if (head.isNew || !field?.assigned) return
   // Nothing follows for the goods before those of the head do.

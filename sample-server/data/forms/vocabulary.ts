@@ -23,6 +23,8 @@ const unseen = { is_visible: false }
 const fixed = { is_readonly: true }
 const percentage = { sys_type: 'percentage', data_type: 31 }
 const rate = { precision: 6 }
+/** Bills name all contracts that their goods are for. */
+const severalContracts = { length: 500 }
 
 /** What a field says that takes suppliers alone: they stand in one dictionary with the customers. */
 export const SUPPLIERS = '3'
@@ -40,9 +42,9 @@ export const ownMoney: Word = [
 /** What every form calls its fields, by their names in lower case. */
 const vocabulary: Record<string, Word> = {
   // Numbers by which people know a bill
-  contractno: ['合同号', 'Contract no.', 'text', { length: 50 }],
-  salecontractno: ['销售合同号', 'Sales contract no.', 'text', { length: 200 }],
-  custcontractno: ['客户合同号', "Customer's contract no.", 'text', { length: 50 }],
+  contractno: ['合同号', 'Contract no.', 'text', severalContracts],
+  salecontractno: ['销售合同号', 'Sales contract no.', 'text', severalContracts],
+  custcontractno: ['客户合同号', "Customer's contract no.", 'text', severalContracts],
   quotedno: ['报价单号', 'Quotation no.', 'text', { length: 50 }],
   invoiceno: ['发票号', 'Invoice no.', 'text', { length: 50 }],
   carryinvoiceno: ['出运发票号', 'Shipment no.', 'text', { length: 50 }],

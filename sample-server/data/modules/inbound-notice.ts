@@ -25,6 +25,8 @@ export const inboundNotice = billModule(6301, {
   },
   parts: [attachments()],
   settings: {
+    // Whoever is at the gate deals with them.
+    isShared: true,
     imports: [
       { kind: 630101, from: 501, goods: { price: 'costprice' } },
       { kind: 630102, from: 2101, leftBy: [6301, 6312, 6321] },

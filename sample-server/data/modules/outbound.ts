@@ -64,6 +64,8 @@ export const outboundNotice = billModule(6330, {
   },
   parts: [attachments()],
   settings: {
+    // Whoever is at the gate deals with them.
+    isShared: true,
     remaining: { field: 'leftnum', later: [6331, 6334] },
     imports: [
       { kind: 633001, from: 501 },

@@ -20,6 +20,7 @@ export const production = billModule(2000, {
   words: {
     companyid: ['公司', 'Company', 'DictCompany'],
     linker: ['联系人', 'Contact', 'text', { is_visible: false }],
+    opcode: ['制单人', 'Made by'],
     moneykind: ownMoney,
     fbankid: ['银行账户', 'Bank account', 'int', { is_visible: false }],
     factoryname: ['生产工厂', 'Factory', 'text', { length: 200 }],

@@ -19,13 +19,13 @@ const soldByContract = {
 
 const packingOfContract = {
   inPlace: toPacking,
-  caption: { zh: '从销售合同导入配件', en: 'Accessories for a sales contract' },
+  caption: { zh: '从销售合同导入配件', en: 'Parts for a sales contract' },
 } satisfies Partial<Import>
 
 const packingOfTask = {
   inPlace: toPacking,
   within: suppliedBy,
-  caption: { zh: '从任务单导入配件', en: 'Accessories for a task order' },
+  caption: { zh: '从任务单导入配件', en: 'Parts for a task order' },
 } satisfies Partial<Import>
 
 export const purchase = billModule(2101, {

@@ -187,7 +187,7 @@ export const filesModuleOf = ({
 
 /**
  * What a module of the ERP is: numbers, fields, rights, routes and parts. The framework asks it, and knows no module by
- * name. Pages that a module has of its own are named where it is defined.
+ * name but the products, which goods are chosen from. Pages that a module has of its own are named where it is defined.
  */
 export interface BillModule {
   module_id: number

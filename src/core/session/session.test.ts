@@ -63,7 +63,6 @@ describe('the stored session', () => {
     await lose()
     const restored = await restart()
     expect(restored).toMatchObject({ token, guid, userName: 'demo', expiredAt })
-    expect(restored?.isSessionTokenValid).toBe(true)
     if (restored) await resumeSession(restored)
     expect(settings).toMatchObject({ userName: 'demo', server: { port: server.port } })
   })

@@ -112,14 +112,9 @@ export class UserSession extends ServerRequests {
     return [this.guid, this.userName, ...parts].join('|')
   }
 
-  /** Whether there is a token that has not expired. */
-  get isSessionTokenValid() {
-    return this.expiresAfter(Date.now())
-  }
-
   /** Whether the sign-in can go on: an expired token is exchanged for a new one for 15 days. */
   get isSessionValid() {
-    return this.expiresAfter(Date.now() - REFRESHABLE)
+    return !!this.token && !!this.expiredAt && Date.now() - this.expiredAt.getTime() < REFRESHABLE
   }
 
   /** What the device kept of the session; undefined: nothing, or nothing readable. */
@@ -213,10 +208,6 @@ export class UserSession extends ServerRequests {
 
   private openUserInfo() {
     return new LocalTable('UserInfo', userInfoColumns, this.databaseName).getDatabase()
-  }
-
-  private expiresAfter(time: number) {
-    return !!this.token && !!this.expiredAt && this.expiredAt.getTime() > time
   }
 }
 

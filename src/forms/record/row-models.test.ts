@@ -58,7 +58,7 @@ describe('a record', () => {
 })
 
 describe('the records of a table', () => {
-  it('can be put in, replaced and removed', () => {
+  it('can be put in and removed', () => {
     const table = openTable([
       { id: 7, goodsnum: 1 },
       { ID: 8, goodsnum: 2 },
@@ -71,8 +71,7 @@ describe('the records of a table', () => {
     expect([copy?.recordId, table.isModified]).toEqual([-1, true])
     table.putRowFromMap({ id: -5, goodsnum: 4 }, { isNew: true })
     expect(table.putRowFromMap({ goodsnum: 5 })?.recordId).toBe(-6)
-    table.replaceRow(-1, { id: 9, goodsnum: 3 })
-    expect(numbersIn(table)).toEqual(['7 1', '8 2', '9 3', '-5 4', '-6 5'])
+    expect(numbersIn(table)).toEqual(['7 1', '8 2', '-1 3', '-5 4', '-6 5'])
 
     table.removeListRow(8)
     table.removeListRow(-5)
@@ -81,7 +80,7 @@ describe('the records of a table', () => {
       undefined,
       undefined,
     ])
-    expect(changed).toHaveBeenCalledTimes(6)
+    expect(changed).toHaveBeenCalledTimes(5)
 
     const kept = table.rows.get(7)
     table.loadRows([

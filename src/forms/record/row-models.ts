@@ -90,20 +90,6 @@ export class RowModels extends Model {
     return row
   }
 
-  /** Shows a record where another one stood, such as a saved one in the place of the new one that it was. */
-  replaceRow(id: number, record: JsonMap) {
-    const before = [...this.rows]
-    const place = before.findIndex(([key]) => key === id)
-    if (place < 0) return
-    this.rows.delete(id)
-    this.putRowFromMap(record)
-    // What stood behind it goes behind it again.
-    for (const [key, row] of before.slice(place + 1)) {
-      this.rows.delete(key)
-      this.rows.set(key, row)
-    }
-  }
-
   removeListRow(...ids: readonly number[]) {
     for (const id of ids) this.takeOut(id)
     this.announceRows()

@@ -66,6 +66,10 @@ it('a name never stands in for another address, and hidden addresses stay hidden
   expect(mailSenderText(mail, rules)).toBe('Li, Anna')
   expect(mailSenderText(trap, undefined)).toBe('trap@evil.example')
   expect(mailSenderText(trap, rules)).toBe('******')
+  const waiting = { approve_status: '1', approve_op_code: 'demo' }
+  const written = { ...mail, in_out: '1', from_addr: 'Joy Lin <joy@example.com>' }
+  expect(mailSenderText({ ...written, ...waiting }, rules)).toBe('Joy Lin')
+  expect(mailSenderText(written, rules)).toContain('mail.send_to')
   expect(mailCustomerText(mail, rules)).toMatch(/Shop\[C5\]$/)
   expect(mailCustomerText(mail, undefined)).toMatch(/Shop Ltd$/)
 })

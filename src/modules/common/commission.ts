@@ -43,9 +43,9 @@ function followWith(follow: (cost: Cost) => void): FieldRule {
   }
 }
 
-/** Whose rates work out the commission ("0" and "2") and the discount ("0" and "1"). */
-const commissionModes = ['0', '2']
-const discountModes = ['0', '1']
+/** In which modes the amounts follow from their rates. */
+const modesWithRates = { commamt: ['0', '2'], discountamt: ['0', '1'] }
+type Amount = keyof typeof modesWithRates
 
 class Cost {
   constructor(private readonly context: RuleContext) {}
@@ -65,8 +65,10 @@ class Cost {
   }
 
   changeDiscountMode() {
-    this.lock('commamt', this.isCommissionWorkedOut)
-    this.lock('discountamt', this.isDiscountWorkedOut)
+    for (const name of ['commamt', 'discountamt'] as const) {
+      this.lock(name, this.isWorkedOut(name))
+      if (this.context.isImported && !this.isWorkedOut(name)) this.dropResult(name)
+    }
     this.changeAmount()
   }
 
@@ -112,11 +114,15 @@ class Cost {
   }
 
   private get isCommissionWorkedOut() {
-    return commissionModes.includes(this.textOf('caldiscounttype'))
+    return this.isWorkedOut('commamt')
   }
 
   private get isDiscountWorkedOut() {
-    return discountModes.includes(this.textOf('caldiscounttype'))
+    return this.isWorkedOut('discountamt')
+  }
+
+  private isWorkedOut(name: Amount) {
+    return modesWithRates[name].includes(this.textOf('caldiscounttype'))
   }
 
   private calculateCommission({ after }: { after?: string | undefined } = {}) {
@@ -127,8 +133,10 @@ class Cost {
     this.write('discountamt', 'discountrate', after)
   }
 
-  private write(name: string, rate: string, after?: string) {
-    const { row, fill } = this.context
+  private write(name: Amount, rate: string, after?: string) {
+    const { row, fill, isImported } = this.context
+    // Only the user's own choice has amounts follow that are written by hand.
+    if (isImported && !this.isWorkedOut(name)) return
     // Users who may not see them would set the amount to nothing.
     if (!row.findFormField('productsum') || !row.findFormField(rate)) return
     const gross = ['productsum', 'contractfeesum', 'commmoneyone', 'commmoneytwo']
@@ -138,7 +146,15 @@ class Cost {
     fill({ [name]: (base * this.numberOf(rate)) / 100 })
   }
 
-  private lock(name: string, isLocked: boolean) {
+  /** What has followed from the rate of other goods is nobody's own amount. */
+  private dropResult(name: Amount) {
+    const { row, fill } = this.context
+    const [amount, mode] = [name, 'caldiscounttype'].map((one) => row.findFormField(one))
+    const isStored = !amount?.assigned && modesWithRates[name].includes(textOf(mode?.loadedValue))
+    if (amount?.isWorkedOut || isStored) fill({ [name]: 0 })
+  }
+
+  private lock(name: Amount, isLocked: boolean) {
     const field = this.context.row.findFormField(name)
     if (field) field.is_readonly = isLocked
   }

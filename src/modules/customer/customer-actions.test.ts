@@ -5,6 +5,7 @@ import { login, startSignedInSession } from '@/core/session'
 import { openUserPicker } from '@/dict/users'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
+import { pages } from '@/ui/page-stack/pages'
 import { openSelectionSheet } from '@/ui/sheets'
 import { customer as customersOfServer } from '../../../sample-server/data/modules/customer.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
@@ -211,6 +212,13 @@ it('tells contacts of one name apart by their addresses, where these may be seen
   await importantFields().load()
   const hidden = { ...customer, operpurview: '0100' }
   expect(await offered(hidden)).toContain('Ann <******> (customer.terminated)')
+  // The mail must not show it either.
+  pages.routes = { '/mail/compose': { page: vi.fn() } }
+  const push = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+  vi.mocked(openSelectionSheet).mockImplementationOnce(async ([first]) => first)
+  await offered(hidden)
+  await vi.waitFor(() => expect(push).toHaveBeenCalled())
+  expect(push.mock.lastCall?.[1]).toMatchObject({ to: 'ann@a.example', secret: 'ann@a.example' })
   server.disturb('customer/contact')
 })
 

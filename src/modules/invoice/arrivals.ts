@@ -48,7 +48,7 @@ const summary = {
 }
 
 /** One card tells of all that has come in. */
-export const sumUpArrivals: EditRules['follow'] = (_head, { bill }) => {
+export const sumUpArrivals: NonNullable<EditRules['follow']> = (_head, { bill }) => {
   const card = partOf(bill, 'ticket')
   for (const [name, summaryOf] of Object.entries(summary)) {
     const find = () => card?.openCard()?.findFormField(name)

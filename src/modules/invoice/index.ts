@@ -69,7 +69,10 @@ export default defineModule({
     },
     mayLackFirstRates: true,
     prepare: loadSummary,
-    follow: sumUpArrivals,
+    follow(notice, place) {
+      head.follow(notice, place)
+      sumUpArrivals(notice, place)
+    },
   },
   blocks: {
     product: goodsPart({

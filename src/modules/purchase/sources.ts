@@ -39,7 +39,8 @@ const sourceOf = ({ head, model }: Bill, record = head?.data ?? {}) => ({
 export const offersImport: EditRules['imports'] = ({ bill }) => {
   const offer: ImportOffer = ({ import_kind, import_ext_type }) => {
     const { source, goods } = sourceOf(bill)
-    const isOther = source === 'other'
+    // Whoever has taken out all goods of the wrong task begins anew.
+    const isOther = source === 'other' || !findGoods(bill)?.table.rows.size
     const isFree = isOther || source === 'contract'
     const byKind: Record<number, boolean> = {
       210117: goods === 'accessory' && isFree,

@@ -18,6 +18,7 @@ import {
 import { startScanImport, scanProducts } from '@/warehouse/scanning/scans'
 import { areMoved, isAudited, isBooked, isRedBill, keepsRedBills } from '@/warehouse/standing'
 import { loadStorageFilter } from '@/warehouse/storage-filter'
+import { contractRules, followContracts } from '../common/contracts'
 import { goodsPart } from '../common/parts'
 import {
   codeOfChosen,
@@ -103,8 +104,12 @@ const head = (moduleId: number, storeType: number | undefined): EditRules => {
     rules: {
       ...codeOfChosen('inopname', 'inopcode'),
       storageid: passWarehouseOn(goingIn),
+      ...contractRules,
     },
-    follow: passWarehouseOnAgain,
+    follow(row, place) {
+      passWarehouseOnAgain(row, place)
+      followContracts(row, place)
+    },
     prepare: (row) => loadStorageFilter(row.findFormField('storageid')),
   }
 }

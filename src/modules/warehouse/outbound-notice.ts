@@ -15,6 +15,7 @@ import {
   tellAutomaticNumber,
 } from '@/warehouse/notices'
 import { hiddenUnlessOn, warehouseParams } from '@/warehouse/parameters'
+import { contractRules, followContracts } from '../common/contracts'
 import { goodsPart } from '../common/parts'
 import { currentTime, giftOrNot, operatorFields } from '../common/trade-rules'
 
@@ -90,8 +91,11 @@ export default defineModule({
   head: {
     fields: { ...operatorFields, tasktype: { readOnly: true } },
     presets: { tasktype: { valueIfEmpty: '0' }, senddate: { valueIfEmpty: currentTime } },
-    rules: { custname: chooseContact, linkname: { fill: { linktel: 'tel' } } },
-    follow: tellAutomaticNumber,
+    rules: { custname: chooseContact, linkname: { fill: { linktel: 'tel' } }, ...contractRules },
+    follow(notice, place) {
+      tellAutomaticNumber(notice, place)
+      followContracts(notice, place)
+    },
   },
   checkBeforeSave: checkNotice,
   blocks: {

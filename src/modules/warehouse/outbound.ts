@@ -26,6 +26,7 @@ import {
 import { takeAgainBeforeSave, takeFromStock } from '@/warehouse/stock-places'
 import { areMoved, isAudited, isBooked, keepsRedBills } from '@/warehouse/standing'
 import { loadStorageFilter } from '@/warehouse/storage-filter'
+import { contractRules, followContracts } from '../common/contracts'
 import { goodsPart } from '../common/parts'
 import {
   codeOfChosen,
@@ -92,8 +93,12 @@ const head = ({ outType, headPresets, imports }: Outbound): EditRules => ({
     linkname: { fill: { linktel: 'tel' } },
     moneykind: { rates: { exchangerate: '1' } },
     storageid: passWarehouseOn(goingOut),
+    ...contractRules,
   },
-  follow: passWarehouseOnAgain,
+  follow(row, place) {
+    passWarehouseOnAgain(row, place)
+    followContracts(row, place)
+  },
   prepare: (row) => loadStorageFilter(row.findFormField('storageid')),
   ...(imports && { imports }),
 })
