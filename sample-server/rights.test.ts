@@ -9,7 +9,7 @@ const tokens: Record<string, string> = {}
 
 beforeAll(async () => {
   server = await startSampleServer()
-  const people = ['boss', 'demo', 'xuhan', 'linyue', 'buyer', 'accountant', 'hejia', 'fangzhi']
+  const people = 'boss demo xuhan linyue buyer accountant hejia fangzhi zhaogang'.split(' ')
   for (const user_name of people) {
     const credentials = { app_id: 'app', user_name, password: 'demo123' }
     tokens[user_name] = `${(await post('', 'login', credentials)).result.token}`
@@ -120,14 +120,20 @@ test('a customer who is only lent cannot be taken away', async () => {
   expect((await post('linyue', 'customer/transfer', asked)).err_code).toBe(0)
 })
 
-test('an accountant finds the papers of a deal, whoever has made them', async () => {
-  for (const moduleId of [3101, 3102, 3103]) {
-    const id = put(moduleId, { opcode: 'caijing' })
-    const { module } = findModule(moduleId)
-    const { result } = await post('accountant', `${module}/get`, { bill_id: id })
-    expect([module, result?.id]).toEqual([module, id])
-  }
-})
+test.each([
+  ['an accountant', 'accountant', 'caijing', [3101, 3102, 3103]],
+  ['a storekeeper', 'zhaogang', 'pengfei', [6301, 6321, 6330]],
+] as const)(
+  '%s finds what belongs to his work, whoever has made it',
+  async (_, user, opcode, ids) => {
+    for (const moduleId of ids) {
+      const id = put(moduleId, { opcode })
+      const { module } = findModule(moduleId)
+      const { result } = await post(user, `${module}/get`, { bill_id: id })
+      expect([module, result?.id]).toEqual([module, id])
+    }
+  },
+)
 
 test('a search for duplicates masks the contacts of customers whom one does not look after', async () => {
   const owned = recordsOf(100).heads.find(({ opcode }) => opcode === 'fangzhi')

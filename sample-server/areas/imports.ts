@@ -1,7 +1,7 @@
 import { isUnderWay } from '../bills/follow-ups.ts'
 import { hiddenColumns, mayOpen, without } from '../bills/rights.ts'
 import { conditionsFields, fieldTypes, searchRecords } from '../bills/search.ts'
-import { call, existing, malformedField, type Area } from '../calls.ts'
+import { call, existing, malformedField, type Area, type Body } from '../calls.ts'
 import { toDefinition } from '../data/forms/form.ts'
 import {
   importDetails,
@@ -25,6 +25,10 @@ import { columnsIn, rowsBelow, showPage, showRecord, visibleRows } from './bills
 
 const selectionFields = { select_kind: 'integer', query_kind: 'integer' } as const
 
+/** The values of a field by which rows are asked for. */
+const askedFields = { field_name: 'text', data: 'texts' } as const
+type Asked = Body<typeof askedFields>
+
 const mayTake = (user: User, { ofSuppliers, module }: ImportDetail) =>
   ofSuppliers || mayOpen(user, module)
 
@@ -34,13 +38,18 @@ export default (store: Store): Area => {
     store.leftBy(leftBy, inPlace, within)
 
   /** The rows that an import takes, each with what the record above it holds. */
-  const sourceRows = (user: User, detail: ImportDetail, isAsked: (row: Row) => boolean) => {
+  const sourceRows = (user: User, detail: ImportDetail, { field_name, data }: Asked) => {
     const { module, table, ofSuppliers } = detail
+    const column = field_name.toLowerCase()
+    const isAsked = (row: Row) => data.includes(`${row[column]}`)
     if (ofSuppliers) return (table ? supplierContactRows() : supplierRows()).filter(isAsked)
     const records = store.recordsOf(module)
     // Whom a dictionary offers to everybody can be taken over by everybody.
     const offered = module === customer ? records.all : visibleRows(records, user)
-    const heads = offered.filter(({ status }) => status !== '1')
+    // Whatever stands below the others need not be made for that.
+    const isAbove = (head: Row) =>
+      field_name !== detail.masterField || data.includes(`${records.idOf(head)}`)
+    const heads = offered.filter((head) => head.status !== '1' && isAbove(head))
     if (!table) return heads.filter(isAsked).map((head) => showRecord(head, module, user))
     if (table.startsWith('files')) {
       const files = heads.flatMap((head) =>
@@ -166,18 +175,16 @@ export default (store: Store): Area => {
     }),
 
     'import/data': call(
-      { import_detail_id: 'integer', condition: { field_name: 'text', data: 'texts' } },
+      { import_detail_id: 'integer', condition: askedFields },
       ({ body: { import_detail_id, condition }, account: { user } }) => {
         const detail = findDetail(import_detail_id)
-        const { field_name, data } = condition
-        if (![detail.idField, detail.masterField].includes(field_name)) {
+        if (![detail.idField, detail.masterField].includes(condition.field_name)) {
           throw malformedField('field_name', {
             zh: '本导入的编号字段',
             en: "an id field of this import's rows",
           })
         }
-        const column = field_name.toLowerCase()
-        return sourceRows(user, detail, (row) => data.includes(`${row[column]}`))
+        return sourceRows(user, detail, condition)
       },
     ),
   }

@@ -14,11 +14,11 @@ export function openCustomerWith(
   { customer = {}, contacts }: KnownCustomer,
   { id = -1, opener }: { id?: number; opener?: RecordListener } = {},
 ) {
-  const fill = ({ head, blocks }: Bill) => {
+  const fill = (bill: Bill) => {
     for (const [name, value] of Object.entries(customer)) {
-      if (value) head?.findFormField(name)?.setFormFieldValue(value)
+      if (value) bill.head?.findFormField(name)?.setFormFieldValue(value)
     }
-    const block = blocks.find(({ name }) => name === 'contact')
+    const block = bill.findBlock('contact')
     for (const contact of contacts) block?.addRecord(contact)
   }
   return pages.push('/customer/edit', new BillEditRouteArgs(id, opener, { fill }))

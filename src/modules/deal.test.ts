@@ -20,6 +20,7 @@ import quotation from './quotation'
 import sale from './sale'
 import settlement from './settlement'
 import shipment from './shipment'
+import { outboundBills } from './warehouse/outbound'
 
 const server = await connectSampleServer()
 vi.spyOn(pages, 'push').mockResolvedValue(undefined)
@@ -93,18 +94,26 @@ test('a deal keeps its terms from the quotation to the settlement, and nothing o
   expect(goodsOf(await makeFrom(settlement, 310203, shipped.bill)).recordsOf()).toEqual([])
 })
 
-test('what is bought for several contracts names all of them', async () => {
-  await signIn('buyer')
+test.each([
+  { name: 'bought', module: purchase, importKind: 210106, later: [1801, 2000, 2101] },
+  { name: 'made', module: production, importKind: 200005, later: [1801, 2000, 2101] },
+  { name: 'sent', module: outboundBills.sale, importKind: 633101, later: [6330, 6331] },
+] as const)('what is $name for several contracts names all of them', async (bill) => {
+  const { module, importKind, later } = bill
+  await signIn('boss')
   const contracts = server.store.recordsOf(saleData)
-  const leftOf = server.store.leftBy([1801, 2000, 2101])
-  const [first, second] = contracts.heads.filter(
-    (one) => one.execstatus === '1' && leftOf(contracts.rowsOf('product', one)).length,
-  )
-  const order = await makeFrom(purchase, 210106, first ?? {})
-  await order.edited.imports.importRecords(210106, { ids: [`${second?.id}`] })
-  await choose(order.head, 'custname', '有限公司')
-  const { bill } = await save(order, purchaseData)
-  expect(bill.contractno).toBe(`${first?.contractno},${second?.contractno}`)
+  const leftOf = server.store.leftBy([...later])
+  const [first = {}, ...others] = contracts.heads
+    .filter((one) => one.execstatus === '1' && leftOf(contracts.rowsOf('product', one)).length)
+    .slice(0, 6)
+  const { custid, custname, _custname, moneykindid } = first
+  const page = await makeFrom(module, importKind, first)
+  for (const other of others) {
+    contracts.put({ ...other, custid, custname, _custname, moneykindid })
+    await page.edited.imports.importRecords(importKind, { ids: [`${other.id}`] })
+  }
+  const numbers = [first, ...others].map(({ contractno }) => contractno)
+  expect(page.head.data.contractno).toBe(numbers.join())
 })
 
 test('what an inspection has found is written down once the inspection is approved', async () => {

@@ -68,7 +68,7 @@ export const abandonRow: BlockKind['rowActions'] = (row, changer, { bill, name, 
   const detail_id = Number(row[keyField])
   if (detail_id <= 0 || !isBooked(bill)) return []
   const isDone = async () => {
-    const stored = new Bill(bill.model, bill.id).blocks.find((block) => block.name === name)
+    const stored = new Bill(bill.model, bill.id).findBlock(name)
     await stored?.load()
     return stored?.table.rows.has(detail_id) === false
   }

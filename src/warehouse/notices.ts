@@ -120,8 +120,8 @@ export const tellAutomaticNumber: NonNullable<EditRules['follow']> = (notice) =>
 }
 
 /** A notice announces at least something. */
-export const checkNotice: BillModule['checkBeforeSave'] = ({ blocks }) => {
-  const rows = blocks.find(({ kind }) => kind.goods)?.recordsOf()
+export const checkNotice: BillModule['checkBeforeSave'] = ({ goods }) => {
+  const rows = goods?.recordsOf()
   if (!rows || sumOf(rows, 'stdnum')) return true
   const problem = rows.length ? 'detail_cannot_be_all_zero' : 'detail_cannot_be_empty'
   showInfoToast(translateKey(`warehouse.${problem}`))

@@ -56,6 +56,8 @@ billModule(6321, {
     attachments(),
   ],
   settings: {
+    // What one has checked, another one puts away.
+    isShared: true,
     tablesOfGoods: ['report'],
     imports: [
       { kind: 632101, from: 6301, leftBy: [6312, 6321], menu: '质检' },

@@ -29,10 +29,14 @@ export const fee = billModule(3207, {
   caption: { zh: '费用登记', en: 'Fee' },
   prefix: 'FE',
   head: 'feeno contractno opcode! opname moneykind! exchangerate hjfee remark',
-  words: { hjfee: ['合计费用', 'Sum of fees', 'decimal', { is_readonly: true }] },
+  words: {
+    hjfee: ['合计费用', 'Sum of fees', 'decimal', { is_readonly: true }],
+    opcode: ['制单人', 'Made by'],
+  },
   card: 'feeno, contractno, hjfee, opcode createtime',
   overview: 'feeno contractno hjfee moneykind',
   parts: [lines, attachments()],
+  settings: { isShared: true },
   bills: after(3001, { days: 4 }),
   values: (_draft, goods) => ({
     hjfee: round(sumOf(goods, 'goodsbulk') * perCubicMetre, 2),

@@ -110,6 +110,7 @@ export const invoice = billModule(3103, {
     opcode! opname invoicetype invoicingtype moneykind! exchangerate rmbrate usdrate noticemoney remark`,
   words: {
     moneykind: ownMoney,
+    opcode: ['制单人', 'Made by'],
     producername: ['开票工厂', 'Invoicing factory', 'DictCustFast'],
     producerid: ['开票工厂', 'Invoicing factory', 'int', { is_visible: false }],
     linker: [

@@ -7,6 +7,7 @@ import { after } from './sample-bills.ts'
 const head =
   'reqno occurdate! custname! custid contractno opcode! opname moneykind! exchangerate amount remark'
 const card = 'reqno, custname, moneykind amount, opcode occurdate'
+const madeBy = ['制单人', 'Made by'] as const
 const overview = 'reqno custname amount moneykind occurdate'
 
 const lines = table('detail', {
@@ -22,9 +23,11 @@ export const payable = billModule(3208, {
   caption: { zh: '其他应付款', en: 'Other payable' },
   prefix: 'OP',
   head,
+  words: { opcode: madeBy },
   card,
   overview,
   parts: [lines, attachments()],
+  settings: { isShared: true },
   bills: after(3102, { days: 20 }),
   values: ({ source }) => ({
     amount: round(Number(source.invoicemoney) * 0.03, 2),
@@ -40,10 +43,11 @@ export const receivables = billModule(3209, {
   caption: { zh: '其他应收款', en: 'Other receivable' },
   prefix: 'OR',
   head,
-  words: { custname: ['付款单位', 'Payer'] },
+  words: { opcode: madeBy, custname: ['付款单位', 'Payer'] },
   card,
   overview,
   parts: [lines, attachments()],
+  settings: { isShared: true },
   bills: after(3101, { days: 20 }),
   values: (_draft, goods) => ({
     custname: '宁波市税务局',

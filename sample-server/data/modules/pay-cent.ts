@@ -93,11 +93,13 @@ export const payCent = billModule(4500, {
   words: {
     jsdate: ['结算日期', 'Settled on', 'date'],
     lramt: ['利润', 'Profit', 'decimal', { is_readonly: true }],
+    opcode: ['制单人', 'Made by'],
   },
   card: 'jsdno, custname, lramt, opcode jsdate',
   overview: 'jsdno custname contractno lramt moneykind',
   goods: { master: 'dtlid' },
   parts: [...parts, attachments()],
+  settings: { isShared: true },
   bills: after(3102, {
     days: 25,
     when: ({ contractno }) => worthOf('exchange-actual', contractno) > 0,

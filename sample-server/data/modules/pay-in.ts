@@ -88,6 +88,7 @@ export const payIn = billModule(3201, {
   words: {
     occurdate: ['收款日期', 'Received on'],
     bankname: ['收款银行', 'Bank'],
+    opcode: ['制单人', 'Made by'],
     shouhuimoney: ['收汇金额', 'Amount received', 'decimal', { is_readonly: true }],
     slipstatus: ['水单状态', 'Stage', 'text', { is_visible: false }],
   },
@@ -99,6 +100,7 @@ export const payIn = billModule(3201, {
   search: 'bankslipno custname contractno shouhuimoney opcode occurdate',
   parts: [claimed, apportioned, attachments()],
   settings: {
+    isShared: true,
     approvalType: 0,
     boxes: [
       { id: 10, type: 'operator', name: { zh: '全部收款', en: 'All payments' } },

@@ -72,13 +72,14 @@ export const payment = billModule(3202, {
     custname: supplier,
     occurdate: ['申请日期', 'Requested on'],
     reqmoney: ['申请金额', 'Amount requested', 'decimal', { is_readonly: true }],
+    opcode: ['制单人', 'Made by'],
   },
   card: 'paymentreqno, custname, reqmoney, opcode occurdate',
   overview: 'paymentreqno custname reqmoney moneykind occurdate',
   columns:
     'paymentreqno custname reqmoney moneykind occurdate opcode stockno contractno createtime',
   parts: [requested, paid, attachments()],
-  settings: { paidTable: 'paid_detail' },
+  settings: { isShared: true, paidTable: 'paid_detail' },
   bills: after(2101, { days: 7 }),
   values: ({ source }) => ({ reqmoney: source.totalprice }),
 })

@@ -9,7 +9,7 @@ export const settlement = billModule(3102, {
   prefix: 'ST',
   head: `invoiceno invoicedate! custname! custid! linker linkemail ContractNo CustContractNo opcode! opname moneykind!
     exchangerate invoicemoney wtcustname wtid chgno remark`,
-  words: entrustingWords,
+  words: { ...entrustingWords, opcode: ['制单人', 'Made by'] },
   card: 'invoiceno, custname, invoicemoney, opcode invoicedate',
   columns: 'invoiceno custname invoicemoney invoicedate opcode contractno createtime',
   overview: 'invoiceno custname invoicemoney moneykind invoicedate',

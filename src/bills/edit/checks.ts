@@ -1,4 +1,5 @@
 import { nextTick } from 'vue'
+import { textOf } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { editorKindOf } from '@/forms/fields/editor-kind'
 import type { FormField } from '@/forms/record/form-field'
@@ -40,12 +41,18 @@ function findBlockMistake(blocks: readonly BillBlock[]): Mistake | undefined {
   for (const block of blocks) {
     for (const row of block.table.rows.values()) {
       const mistake = block.isToSave(row) && findRowMistake(row, block.caption_detail)
-      if (mistake) return { ...mistake, block }
+      if (mistake) return { ...mistake, message: nameGoods(block, row) + mistake.message, block }
     }
     const below = findBlockMistake(block.childBlocks)
     if (below) return below
   }
   return undefined
+}
+
+/** Below which goods a row stands: its own page doesn't say so. */
+function nameGoods(block: BillBlock, row: RecordRowModel) {
+  const { goodscode, specno } = block.ownerOf(row)?.data ?? {}
+  return [goodscode, specno].flatMap((name) => (name ? `${textOf(name)} ` : [])).join('')
 }
 
 /** `mayLack`: what is still to come is not missed yet. */

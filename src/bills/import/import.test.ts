@@ -522,6 +522,21 @@ describe('goods that another import brings', () => {
     expect(page.head.data.billtype).toBe(0)
   })
 
+  test('of the wrong task make room for those of another one', async () => {
+    const page = await open({ kind: 'product' }, 'ready', { module: purchase })
+    const { imports } = page.edited
+    await imports.loadSchemes(page.bill)
+    const titles = () => imports.buildImportMenuItems(page.bill).map(({ title }) => title)
+    const offered = titles()
+    const source = { ids: ['657'], rowIds: [] }
+    await runImport(page, 'head', '从任务单导入', source)
+    await vi.waitFor(() => expect(goodsOf(page)).not.toEqual([]))
+    expect(titles()).not.toContain('从任务单导入')
+    const { table } = blockOf(page, 'product')
+    table.removeListRow(...table.rows.keys())
+    expect(titles()).toEqual(offered)
+  })
+
   test('are accessories for whoever buys these', async () => {
     await feedGoods(210117, 210104)
     const source = { importKind: 210117, ids: [1] }

@@ -66,6 +66,15 @@ export class Bill extends Model implements FormulaHead {
     return this.blocks
   }
 
+  /** The part with its goods. */
+  get goods() {
+    return this.blocks.find(({ kind }) => kind.goods)
+  }
+
+  findBlock(name: string) {
+    return this.blocks.find((block) => block.name === name)
+  }
+
   get fields() {
     return this.forms.edit.definitions
   }

@@ -2,7 +2,6 @@ import { textOf, type JsonMap } from '@/core/json'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldRule } from '@/bills/model/field-rule'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import { findGoods } from './goods'
 import { joinNumbers } from './joined-numbers'
 import { followRows } from './worked-out'
 
@@ -29,7 +28,7 @@ const joinImported = (numbersOf: NumbersOf): FieldRule => ({
   run({ field }, { bill, isImported }) {
     if (!isImported) return
     const text = textOf(field.value)
-    const numbers = new Set(numbersOf(findGoods(bill)?.recordsOf() ?? []))
+    const numbers = new Set(numbersOf(bill.goods?.recordsOf() ?? []))
     // One that is there already can have a comma itself.
     if (!numbers.has(text)) for (const number of text.split(',')) numbers.add(number)
     const joined = joinNumbers(numbers, ',', field.definition.length)
@@ -53,6 +52,6 @@ export const contractFieldsOf = (head: RecordRowModel) =>
 /** The head goes on naming the contracts when goods of others come, or go. */
 export const followContracts: NonNullable<EditRules['follow']> = (head, { bill }) => {
   for (const { field, resultOf } of contractFieldsOf(head)) {
-    followRows({ find: () => field, part: findGoods(bill), resultOf })
+    followRows({ find: () => field, part: bill.goods, resultOf })
   }
 }

@@ -6,7 +6,6 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { Bill } from '@/bills/model/bill'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { EditRules } from '@/bills/model/edit-rules'
-import { findGoods } from './goods'
 import { hasChangesIn, setWorkedOutValue } from './worked-out'
 
 const hidden = { hidden: true, readOnly: true }
@@ -19,13 +18,13 @@ export const packingTotalRules: EditRules = {
     watch(
       () => totalsFor(row, bill),
       (totals) => fillPackingTotals(row, totals),
-      { immediate: hasChangesIn(findGoods(bill)) },
+      { immediate: hasChangesIn(bill.goods) },
     )
   },
 }
 
 function totalsFor(row: RecordRowModel, bill: Bill) {
-  const goods = findGoods(bill)
+  const goods = bill.goods
   return goods && isTrue(row.data.sumkind) ? computeDetailPackingTotals(goods) : undefined
 }
 

@@ -129,6 +129,26 @@ test.each([
   expect([row.data.commamt, row.data.discountamt]).toEqual(amounts)
 })
 
+test('amounts that have followed from rates go where an import says that they are written by hand', async () => {
+  const row = await openCard('cost')
+  row.applyFormData({ productsum: 900, contractfeesum: 100, calcommtype: 0, caldiscounttype: 0 })
+  const bring = (values: Record<string, number>) =>
+    page.edited.rules?.takeUpImport(() => {
+      for (const [name, value] of Object.entries(values)) {
+        row.findFormField(name)?.setFormFieldValue(value)
+      }
+    })
+  const amounts = () => [row.data.commamt, row.data.discountamt]
+  const byHand = { caldiscounttype: 3, discountrate: 0, calcommtype: 0, commrate: 0 }
+  bring({ caldiscounttype: 0, discountrate: 10, calcommtype: 0, commrate: 10 })
+  expect(amounts()).toEqual([100, 90])
+  bring(byHand)
+  expect(amounts()).toEqual([0, 0])
+  enter(row, { commamt: '7', discountamt: '8' })
+  bring(byHand)
+  expect(amounts()).toEqual([7, 8])
+})
+
 test('fees count at the rate of their bill, and those in its own currency as they are', async () => {
   const dollars = page.head.findFormField('moneykindid')?.value
   expect(textOf(dollars)).toBe('2')

@@ -5,7 +5,6 @@ import type { Bill } from '@/bills/model/bill'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldSources } from '@/bills/model/field-rule'
 import { contractRules, followContracts } from './contracts'
-import { findGoods } from './goods'
 import { costParts } from './parts'
 import {
   currentTime,
@@ -59,7 +58,7 @@ export const declaredCodeRules = customsCodeChoice({
 
 /** The contracts that the goods of a bill come from, by their numbers. `field`: where rows keep these. */
 function contractsOfGoods(bill: Bill, field: string) {
-  const goods = findGoods(bill)?.recordsOf() ?? []
+  const goods = bill.goods?.recordsOf() ?? []
   const numbered = goods.filter((row) => !!row[field])
   return new Map(numbered.map((row) => [textOf(row[field]), textOf(row.salecontractid)]))
 }
@@ -67,20 +66,20 @@ function contractsOfGoods(bill: Bill, field: string) {
 /** A fee belongs to one of the contracts that the goods come from. */
 export const feeOfContract = (field: string): EditRules => ({
   prepare(row, { bill }) {
-    if (!findGoods(bill)) return
+    if (!bill.goods) return
     row.findFormField('contractno')?.redefine({ editorType: 'etSelectValue', dict_name: '' })
   },
   rules: {
     contractno: {
       run({ field: { value } }, { bill, fill }) {
-        if (!findGoods(bill)) return
+        if (!bill.goods) return
         const ids = contractsOfGoods(bill, field)
         fill({ contractid: ids.get(textOf(value)) })
       },
     },
   },
   follow(row, { bill }) {
-    if (!findGoods(bill)) return
+    if (!bill.goods) return
     const offer = (numbers: string[]) => {
       const contract = row.findFormField('contractno')
       if (contract) contract.options = numbers.map((text) => ({ key: text, text }))

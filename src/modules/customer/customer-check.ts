@@ -51,12 +51,13 @@ export function duplicateCheck(bill: Bill): ActionMenuEntry {
   return menuEntry('common.check_repeat', 'person_search', () => tryOperation(check))
 }
 
-async function buildCheck({ id, head, blocks, session }: Bill): Promise<JsonMap> {
+async function buildCheck(bill: Bill): Promise<JsonMap> {
+  const { id, head, blocks, session } = bill
   const compared = await session.loadDataList('customer/check-field')
   const fieldsOf = (place: string) => compared.filter(({ kind }) => kind === place)
   const contactFields = fieldsOf(places.contacts)
   const customFields = fieldsOf(places.customTables)
-  const contactPart = blocks.find(({ name }) => name === 'contact')
+  const contactPart = bill.findBlock('contact')
   const customTables = blocks.filter(({ origin }) => origin === 'customTable')
   // The company may hide some of them from whoever edits the customer.
   await Promise.all([contactPart, ...customTables].map((block) => block?.load()))

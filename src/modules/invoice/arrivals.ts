@@ -1,6 +1,5 @@
 import { formatDateText, parseDateTimeValue } from '@/core/dates'
 import { textOf, type JsonMap } from '@/core/json'
-import type { Bill } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { joinNumbers } from '../common/joined-numbers'
@@ -25,10 +24,8 @@ export const arrivalPart: BlockKind = {
   },
 }
 
-const partOf = ({ blocks }: Bill, wanted: string) => blocks.find(({ name }) => name === wanted)
-
 /** The company can hide that card: a new one would stand beside what the server has. */
-export const loadSummary: EditRules['prepare'] = (_head, { bill }) => partOf(bill, 'ticket')?.load()
+export const loadSummary: EditRules['prepare'] = (_head, { bill }) => bill.findBlock('ticket')?.load()
 
 const summary = {
   vatinvno: (arrivals: readonly JsonMap[], length?: number) =>
@@ -49,11 +46,11 @@ const summary = {
 
 /** One card tells of all that has come in. */
 export const sumUpArrivals: NonNullable<EditRules['follow']> = (_head, { bill }) => {
-  const card = partOf(bill, 'ticket')
+  const card = bill.findBlock('ticket')
   for (const [name, summaryOf] of Object.entries(summary)) {
     const find = () => card?.openCard()?.findFormField(name)
     const resultOf = (arrivals: readonly JsonMap[]) =>
       summaryOf(arrivals, card?.fields.find(({ dataKey }) => dataKey === name)?.length)
-    followRows({ find, part: partOf(bill, 'detail'), resultOf })
+    followRows({ find, part: bill.findBlock('detail'), resultOf })
   }
 }

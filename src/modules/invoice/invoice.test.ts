@@ -76,3 +76,12 @@ test('what the user has emptied in a new arrival stays so, also if somebody else
   const stored = await currentSession().loadDataList('invoice/detail', { data })
   expect(stored).toMatchObject([{ vatinvno: 'N7', vatmoney: 0, receivedate: null }])
 })
+
+test('a notice names the contracts that its goods are for', async () => {
+  const page = new BillEditPage(invoice, new BillEditRouteArgs(-1), vi.fn())
+  await page.start()
+  const goods = partOf(page.bill, 'product')
+  for (const salecontractno of ['SC-1', 'SC-2']) goods.addRecord({ salecontractno })
+  await vi.waitFor(() => expect(page.head.data.salecontractno).toBe('SC-1,SC-2'))
+  page.close()
+})

@@ -96,7 +96,7 @@ export function specificationApproval(row: JsonMap, block: BillBlock): SwipeActi
 }
 
 async function fetchSpecification({ bill, name }: BillBlock, id: number) {
-  const specifications = new Bill(bill.model, bill.id).blocks.find((block) => block.name === name)
+  const specifications = new Bill(bill.model, bill.id).findBlock(name)
   await specifications?.load()
   return specifications?.table.rows.get(id)
 }

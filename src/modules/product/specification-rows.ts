@@ -6,8 +6,6 @@ import type { BillBlock } from '@/bills/model/bill-block'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showInfoToast } from '@/ui/overlay'
 
-const specificationsOf = ({ blocks }: Bill) => blocks.find(({ name }) => name === 'spec')
-
 /** A product has at least one specification. */
 export const whySpecificationsStay = (rows: readonly JsonMap[], { table }: BillBlock) =>
   rows.length === table.rows.size ? `${translateKey('product.cannot_be_deleted')}!` : undefined
@@ -25,7 +23,7 @@ export function makeOnlyDefault(chosen: RecordRowModel, rows: Iterable<RecordRow
 
 /** One of its specifications is always the default: if that one goes, the one before it takes its place, or the first. */
 export function keepDefaultSpecification(bill: Bill) {
-  const specifications = specificationsOf(bill)
+  const specifications = bill.findBlock('spec')
   if (!specifications) return
   settleDefault(specifications)
   const former: RecordRowModel[] = []
@@ -52,7 +50,7 @@ function settleDefault({ table }: BillBlock) {
 
 /** Asked before a product is saved. Some companies hide the specifications, and then nobody has got those of a stored one. */
 export function hasSpecification(bill: Bill) {
-  const specifications = specificationsOf(bill)
+  const specifications = bill.findBlock('spec')
   const isKnown = bill.id < 1 || specifications?.isLoaded
   const isEmpty = isKnown && specifications?.table.rows.size === 0
   if (isEmpty) showInfoToast(`${translateKey('product.cannot_be_empty')}!`)

@@ -2,7 +2,6 @@ import { textOf } from '@/core/json'
 import { kindOf } from '@/bills/model/record-kinds'
 import type { EditRules, ImportOffer } from '@/bills/model/edit-rules'
 import type { Bill } from '@/bills/model/bill'
-import { findGoods } from '../common/goods'
 
 /** What a purchase is made from, as its head says in "billtype". The company's form need not have that field. */
 const sources: Readonly<Record<string, 'other' | 'contract' | 'task' | 'replenishment' | 'parts'>> =
@@ -40,7 +39,7 @@ export const offersImport: EditRules['imports'] = ({ bill }) => {
   const offer: ImportOffer = ({ import_kind, import_ext_type }) => {
     const { source, goods } = sourceOf(bill)
     // Whoever has taken out all goods of the wrong task begins anew.
-    const isOther = source === 'other' || !findGoods(bill)?.table.rows.size
+    const isOther = source === 'other' || !bill.goods?.table.rows.size
     const isFree = isOther || source === 'contract'
     const byKind: Record<number, boolean> = {
       210117: goods === 'accessory' && isFree,
@@ -63,7 +62,7 @@ export const offersImport: EditRules['imports'] = ({ bill }) => {
 
 /** The contract and the task that it is made for. */
 export function numberVariables(bill: Bill) {
-  const goods = findGoods(bill)?.recordsOf() ?? []
+  const goods = bill.goods?.recordsOf() ?? []
   const firstOf = (name: string) =>
     [...goods, bill.head?.data ?? {}].map((record) => textOf(record[name])).find(Boolean) ?? ''
   return { OrderNo: firstOf('contractno'), TaskNo: firstOf('taskno') }

@@ -2,7 +2,6 @@ import { textOf } from '@/core/json'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { RuleContext } from '@/bills/model/field-rule'
 import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
-import { findGoods } from '../common/goods'
 
 /** The customer's number of each contract, as its goods last heard of it. */
 const formerNumbers = new WeakMap<RecordRowModel, string>()
@@ -35,7 +34,7 @@ export function leaveContractNo({ row, field }: FieldChange, { isImported }: Rul
 export function passContractNoOn({ row, field }: FieldChange, { bill }: RuleContext) {
   const former = formerNumbers.get(row)
   formerNumbers.set(row, textOf(field.value))
-  for (const goods of findGoods(bill)?.table.rows.values() ?? []) {
+  for (const goods of bill.goods?.table.rows.values() ?? []) {
     const number = goods.findFormField('procustcontractno')
     const own = textOf(number?.value)
     const known = followers.get(goods)

@@ -7,7 +7,6 @@ import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldRule } from '@/bills/model/field-rule'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { contractRules, followContracts } from '../common/contracts'
-import { findGoods } from '../common/goods'
 import { offersOfTasks } from '../common/new-bill'
 import { goodsPart } from '../common/parts'
 import {
@@ -24,7 +23,7 @@ import { followOns } from './follow-ons'
 const passTaskTypeOn: FieldRule = {
   run({ field }, { bill }) {
     const type = Number(textOf(field.value)) || 0
-    for (const row of findGoods(bill)?.table.rows.values() ?? []) {
+    for (const row of bill.goods?.table.rows.values() ?? []) {
       const own = row.findFormField('tasktype')
       row.findFormField('oldtasktype')?.setFormFieldValue(own?.loadedValue)
       own?.setFormFieldValue(type)

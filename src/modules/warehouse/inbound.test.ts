@@ -47,7 +47,7 @@ async function open(
   const page = new BillEditPage(module, args, vi.fn())
   await page.start()
   expect(page.loadError).toBe('')
-  const goods = page.bill.blocks.find(({ kind }) => kind.goods)
+  const goods = page.bill.goods
   const places = placesBelow(goods)
   if (!goods || !places) throw new Error('no goods with places')
   const rows = [...goods.table.rows.values()]
@@ -256,7 +256,9 @@ test.each(['new', 'stored'])(
       expect(places.recordsOf(data)).toMatchObject([{ instorageid: '3', locationid: undefined }])
     }
     await page.save()
-    expect(overlay.snackBar).toContain('common.table_field_value_required')
+    const { goodscode, specno } = others[0]?.data ?? {}
+    const problem = `${goodscode} ${specno} common.table_field_value_required`
+    expect(overlay.snackBar).toBe(problem)
   },
 )
 
@@ -352,7 +354,7 @@ test('two who receive the same goods at once are told what no longer fits', asyn
   await add(mine, '103', 7)
   await mine.page.save()
   // Both places are there, and the quantity is the one that the user has entered.
-  const [row] = mine.page.bill.blocks.find(({ kind }) => kind.goods)?.recordsOf() ?? []
+  const [row] = mine.page.bill.goods?.recordsOf() ?? []
   expect(row?.num).toBe(quantity + 2)
   expect(overlay.snackBar).toBe(`${row?.goodscode} warehouse.quantity_does_not_match`)
 })
@@ -402,7 +404,7 @@ test('goods that a colleague adds meanwhile follow a corrected warehouse, too', 
   await theirs.page.save()
   expect([overlay.snackBar, overlay.content?.text]).toEqual(['', 'common.save_success'])
   await mine.page.save()
-  const goods = mine.page.bill.blocks.find(({ kind }) => kind.goods)?.recordsOf() ?? []
+  const goods = mine.page.bill.goods?.recordsOf() ?? []
   expect(goods.map(({ instorageid }) => instorageid)).toEqual([...mine.rows, added].map(() => '3'))
   expect(overlay.snackBar).toContain('common.table_field_value_required')
 })

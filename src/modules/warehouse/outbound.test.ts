@@ -63,7 +63,7 @@ async function open(module: BillModule, source?: SourceBillSpec, id = -1) {
   const page = new BillEditPage(module, new BillEditRouteArgs(id, undefined, { source }), vi.fn())
   await page.start()
   expect(page.loadError).toBe('')
-  const goods = page.bill.blocks.find(({ kind }) => kind.goods)
+  const goods = page.bill.goods
   if (!goods) throw new Error('no goods')
   return { page, goods }
 }

@@ -112,7 +112,7 @@ export class DeclarationSummary extends Page {
   }
 
   private get goods() {
-    const goods = this.block.bill.blocks.find(({ name }) => name === 'product')
+    const goods = this.block.bill.findBlock('product')
     return [...(goods?.table.rows.values() ?? [])]
   }
 }
