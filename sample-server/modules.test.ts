@@ -323,6 +323,22 @@ test('a product is found by the number of each of its specifications, also a new
   expect(await find('NEW')).toMatchObject([{ id: own.productid, specno: 'NEW-7', unit: 'SET' }])
 })
 
+test('specifications that nobody has numbered are numbered like their product', async () => {
+  const record = (fields: object, spec?: object[]) => ({
+    edit_mode: 1,
+    fields,
+    custom_fields: [],
+    ...(spec && { spec }),
+  })
+  const head = { goodscode: 'P1', goodscname: 'x', goodsunit: 'PC' }
+  const specs = [{ specno: 'P1-1' }, { specno: '' }, {}].map((fields) => record(fields))
+  const data = record(head, specs)
+  expect((await post('boss', 'product/save', { bill_id: -1, data })).err_msg).toBe('')
+  const products = recordsOf(501)
+  const stored = products.rowsOf('spec', products.all.at(-1) ?? {})
+  expect(stored.map(({ specno }) => specno)).toEqual(['P1-1', 'P1-2', 'P1-3'])
+})
+
 test('suppliers are offered for a purchase, and customers for a contract', async () => {
   const ids = async (import_detail_id: number) => {
     const body = { dict_name: 'DictCustFast', import_detail_id, page_size: 20, page_index: 1 }

@@ -78,18 +78,26 @@ test('fractions add up, and what has no place yet lies in the warehouse all the 
   inbound.put(bill)
   expect(balanceOf('HALF')).toBe(10)
 
-  const moved = { recguid: 'moved', goodscode: 'HALF', instorageid: 1, newstorageid: 2, num: 6 }
   const movements = store.recordsOf(movement)
   const head = { id: movements.nextId, ...approved }
-  movements.putRows('product', head, [moved])
-  movements.putRows('detail', head, [{ sourceguid: 'moved', inlocationid: 0, stocknum: 6 }])
+  // The rest is put away where it is.
+  const moved = { 1: 2, 2: 4 }
+  const rows = Object.keys(moved).map((newstorageid) => ({
+    recguid: newstorageid,
+    goodscode: 'HALF',
+    instorageid: 1,
+    newstorageid,
+  }))
+  movements.putRows('product', head, rows)
+  const details = Object.entries(moved).map(([sourceguid, stocknum]) => ({ sourceguid, stocknum }))
+  movements.putRows('detail', head, details)
   movements.put(head)
   const left = store.stock.entries.filter(
     ({ row, quantity }) => row.goodscode === 'HALF' && quantity,
   )
-  expect(left.map(({ warehouseId, quantity }) => [warehouseId, quantity])).toEqual([
-    [1, 4],
-    [2, 6],
+  expect(left.map(({ placeId, quantity }) => [placeId, quantity])).toEqual([
+    [101, 6],
+    [201, 4],
   ])
 })
 

@@ -624,7 +624,7 @@ test('one card sums up which invoices have come in for a notice', async () => {
 })
 
 test('of many numbers a bill keeps those that it has room for', async () => {
-  const numbers = ['PO-2026-0000000001/A', 'PO-2026-0000000002/B', 'PO-2026-0000000003/C']
+  const numbers = ['A', 'B', 'C'].map((letter) => `PO-2026-${letter.repeat(200)}`)
   const fitting = numbers.slice(0, 2).join(',')
   const shipments = server.store.recordsOf(sampleShipment)
   const [shipped] = shipments.all.filter(({ execstatus }) => execstatus === '1')
@@ -634,8 +634,9 @@ test('of many numbers a bill keeps those that it has room for', async () => {
   for (const number of numbers) {
     await addRow(page, goods, { contractno: number, custcontractno: number })
   }
-  await vi.waitFor(() => expect(fieldOf(page.head, 'custcontractno').value).toBe(fitting))
-  expect(fieldOf(page.head, 'salecontractno').value).toBe(numbers.join(','))
+  for (const name of ['custcontractno', 'salecontractno']) {
+    await vi.waitFor(() => expect(fieldOf(page.head, name).value).toBe(fitting))
+  }
 
   shipments.put({ ...shipped, salecontractno: numbers.join(',') })
   const settled = await open(settlement, -1, { importKind: 310203, ids: [`${shipped?.id}`] })

@@ -1,5 +1,4 @@
 // Before a save the places of all goods must add up to their quantity.
-import { textOf } from '@/core/json'
 import { translateKey, withCaption } from '@/core/translations'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { BillModule, CheckResult } from '@/bills/model/module'
@@ -7,10 +6,10 @@ import { findEntriesOf } from '@/bills/rules/field-rules'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { readWarehouseParam, warehouseParams } from './parameters'
 import {
+  findMisplaced,
   goingOut,
   liesElsewhere,
   placesBelow,
-  sumByGoods,
   warehouseKey,
   type StockSide,
 } from './places'
@@ -30,16 +29,12 @@ export const checkLocationQuantities =
       await places.load()
       const stray = findStray(places, side)
       if (stray) return { block: places, ...stray }
-      const placed = sumByGoods(places)
-      for (const goods of block.table.rows.values()) {
-        const sum = placed(goods.data)
-        const isFit = mayLackPlaces && Math.abs(sum) <= Math.abs(quantityOf(goods, side))
-        const problem = isFit ? undefined : await findProblem(goods, places, sum, side)
-        const field = problem && findFieldToMend(goods, problem, side)
-        if (!field) continue
-        const message = `${textOf(goods.data.goodscode)} ${translateKey(problem)}`.trim()
-        return { block, field, message }
-      }
+      const mistake = await findMisplaced(block, places, async (goods, placed) => {
+        const isFit = mayLackPlaces && Math.abs(placed) <= Math.abs(quantityOf(goods, side))
+        const problem = isFit ? undefined : await findProblem(goods, places, placed, side)
+        return { problem, field: problem && findFieldToMend(goods, problem, side) }
+      })
+      if (mistake) return mistake
     }
     return true
   }

@@ -8,6 +8,7 @@ import type { BillBlock } from '@/bills/model/bill-block'
 import type { BlockKind } from '@/bills/model/block-kind'
 import type { EditRules, RecordPlace } from '@/bills/model/edit-rules'
 import type { FieldRule } from '@/bills/model/field-rule'
+import type { Mistake } from '@/bills/model/module'
 import { findEntriesOf } from '@/bills/rules/field-rules'
 import { dictionaryCache, isSearchedByServer } from '@/dict/dictionary-cache'
 import type { FormField } from '@/forms/record/form-field'
@@ -196,8 +197,30 @@ export const passWarehouseOnAgain: NonNullable<EditRules['follow']> = (head) => 
 export const warehouseOfBill = ({ owner }: RecordRowModel) =>
   warehouseKey(owner?.data.storageid) || undefined
 
+/** What is wrong with goods, as a translation key, and where it can be mended. */
+interface Problem {
+  problem: string | undefined
+  field: FormField | undefined
+}
+
+/** The first goods of a part that don't fit how much lies in their places. */
+export async function findMisplaced(
+  block: BillBlock,
+  places: BillBlock,
+  check: (goods: RecordRowModel, placed: number) => Problem | Promise<Problem>,
+): Promise<Mistake | undefined> {
+  const placedOf = sumByGoods(places)
+  for (const goods of block.table.rows.values()) {
+    const { problem, field } = await check(goods, placedOf(goods.data))
+    if (!problem || !field) continue
+    const message = `${textOf(goods.data.goodscode)} ${translateKey(problem)}`.trim()
+    return { block, field, message }
+  }
+  return undefined
+}
+
 /** How much lies in the places of each row of goods, added up in one go. */
-export function sumByGoods(places: BillBlock) {
+function sumByGoods(places: BillBlock) {
   const { field = 'recguid', parentField = 'recguid' } = places.link ?? {}
   const keyOf = (guid: unknown) => textOf(guid).toLowerCase()
   const sums = new Map<string, number>()

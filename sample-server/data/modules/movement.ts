@@ -45,7 +45,7 @@ const details: Part = ({ goodsOf }) =>
     },
   )
 
-/** Goods leave their place. In another warehouse they begin in its first one. */
+/** Goods leave their place for the first one of another warehouse, or of their own if they lie in none yet. */
 function goodsMove(goods: Row[], detailsOf: Row[]): StockChange[] {
   return detailsOf.flatMap((detail) => {
     const row = goods.find(({ recguid }) => recguid === detail.sourceguid)
@@ -55,7 +55,9 @@ function goodsMove(goods: Row[], detailsOf: Row[]): StockChange[] {
       id: 0,
       warehouseId: Number(row.instorageid),
     }
-    const to = places.find(({ warehouseId }) => warehouseId === Number(row.newstorageid)) ?? from
+    const target = Number(row.newstorageid)
+    const isThere = from.id > 0 && from.warehouseId === target
+    const to = (!isThere && places.find(({ warehouseId }) => warehouseId === target)) || from
     const lotNo = `${row.lotno ?? ''}`
     const change = ({ id, warehouseId }: typeof from, quantity: number) => ({
       row,
@@ -65,9 +67,7 @@ function goodsMove(goods: Row[], detailsOf: Row[]): StockChange[] {
       quantity,
     })
     const quantity = Number(detail.stocknum) * unitRateOf(row)
-    return to.warehouseId === from.warehouseId
-      ? []
-      : [change(from, -quantity), change(to, quantity)]
+    return to === from ? [] : [change(from, -quantity), change(to, quantity)]
   })
 }
 

@@ -1,4 +1,4 @@
-import { textOf, type JsonMap } from '@/core/json'
+import type { JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
 import { formatFieldValueForDisplay } from '@/forms/display/field-value'
@@ -6,10 +6,11 @@ import { visibleFields } from '@/forms/display/shown-field'
 import type { FieldDefinition } from '@/forms/fields/definition'
 import { Bill } from '../model/bill'
 import type { BillBlock } from '../model/bill-block'
+import { fetchRecord } from '../model/fetch-record'
 import type { BillModule } from '../model/module'
 import type { ModuleModel } from '../model/module-model'
 import type { RecordListener } from '../model/route-args'
-import { buildStatusTags, isLive } from '../model/standing'
+import { buildStatusTags, hasMoved } from '../model/standing'
 import { recheckLater } from './sent-operation'
 
 /**
@@ -22,18 +23,19 @@ export async function tellCurrentState(
   listener: RecordListener,
   told?: JsonMap,
 ) {
-  const { id, approve_status } = model.module.fields
-  const bill = new Bill(model, Number(shown[id]))
+  const { module } = model
+  const { id, approve_status } = module.fields
+  const recordId = Number(shown[id])
   try {
     // Some servers answer an operation with no more than what it has changed, or not even that.
     const isTold = told?.[approve_status] !== undefined
-    const record = isTold ? { ...shown, ...told, [id]: bill.id } : await bill.fetchRecord()
-    const isElsewhere = statusesOf(model).some(
-      (name) => (textOf(record?.[name]) || '0') !== (textOf(shown[name]) || '0'),
-    )
-    if (!record) listener.onRowsChanged([bill.id], { removed: true })
-    else if (isElsewhere) listener.onRowsChanged([bill.id], { rows: [record] })
-    else if (told || saysOther(bill, shown, record)) listener.onRecordSaved(bill.id, record)
+    const record = isTold
+      ? { ...shown, ...told, [id]: recordId }
+      : await fetchRecord(module, recordId)
+    const isElsewhere = !!record && hasMoved(module, shown, record, { isWhole: true })
+    if (!record) listener.onRowsChanged([recordId], { removed: true })
+    else if (isElsewhere) listener.onRowsChanged([recordId], { rows: [record] })
+    else if (told || saysOther(model, shown, record)) listener.onRecordSaved(recordId, record)
     return !record || isElsewhere
   } catch (error) {
     // The user has been told how his operation ended.
@@ -56,16 +58,6 @@ export async function settleCurrentState(
   if (!(await recheck())) void recheckLater(recheck)
 }
 
-/** Whether a record has gone on since it was shown. Lists don't tell all of a record. */
-export function hasMoved({ fields }: BillModule, shown: JsonMap, record: JsonMap) {
-  const { approve_status, exec_status } = fields
-  const isOther = (name: string) => {
-    const [before, now] = [textOf(shown[name]), textOf(record[name])]
-    return !!before && !!now && before !== now
-  }
-  return isLive(shown) !== isLive(record) || [approve_status, exec_status].some(isOther)
-}
-
 /** Fails if a record has gone on since it was shown, and tells the user where it stands. */
 export function refuseMoved(
   module: BillModule,
@@ -86,29 +78,24 @@ export function refuseMoved(
  * Where it stands is another question.
  */
 export async function findChanged(model: ModuleModel, shown: JsonMap, seen?: Bill) {
-  const id = Number(shown[model.module.fields.id])
-  const bill = new Bill(model, id, seen?.session, seen?.query)
-  const record = await bill.fetchRecord()
+  const { module } = model
+  const request = { session: seen?.session, query: seen?.query }
+  const record = await fetchRecord(module, Number(shown[module.fields.id]), request)
   if (!record) return undefined
-  const isOther = saysOther(bill, shown, record) || (seen && (await haveOtherRows(seen, bill)))
+  const isOther = saysOther(model, shown, record) || (seen && (await hasOtherRows(seen)))
   return isOther ? record : undefined
 }
 
-const statusesOf = ({ module: { fields } }: ModuleModel) => [
-  fields.approve_status,
-  fields.exec_status,
-  'status',
-]
-
-function saysOther({ model, forms }: Bill, shown: JsonMap, record: JsonMap) {
-  const statuses = statusesOf(model)
-  const fields = [...model.listForm.definitions, ...forms.view.definitions]
+function saysOther({ module, listForm, viewForm }: ModuleModel, shown: JsonMap, record: JsonMap) {
+  const statuses = ['status', module.fields.approve_status, module.fields.exec_status]
+  const fields = [...listForm.definitions, ...viewForm.definitions]
   const others = fields.filter(({ dataKey }) => !statuses.includes(dataKey))
   return !showSame(others, shown, record)
 }
 
 /** Sums can be the same with other goods. */
-async function haveOtherRows(seen: Bill, now: Bill) {
+async function hasOtherRows(seen: Bill) {
+  const now = new Bill(seen.model, seen.id, seen.session, seen.query)
   const isOther = async (part: BillBlock, index: number) => {
     const current = now.blocks[index]
     if (!part.isLoaded || !current) return false

@@ -2,7 +2,7 @@ import type { JsonMap } from '@/core/json'
 import { RequestError } from '@/core/requests'
 import { translateKey } from '@/core/translations'
 import { showErrorToast } from '@/ui/overlay'
-import { Bill } from '../model/bill'
+import { fetchRecord } from '../model/fetch-record'
 import type { ModuleModel } from '../model/module-model'
 import type { RecordListener } from '../model/route-args'
 import { IN_TRASH, isInTrash, isLive, wasChanged, type BillTag } from '../model/standing'
@@ -31,7 +31,7 @@ export async function removeRecord(
 ) {
   const { module } = model
   const id = Number(shown[module.fields.id])
-  const fetch = () => new Bill(model, id).fetchRecord()
+  const fetch = () => fetchRecord(module, id)
   const isDone = (record: JsonMap | undefined) => !record || (isLive(shown) && isInTrash(record))
 
   let record = await fetch()

@@ -17,7 +17,7 @@ import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { Page } from '@/ui/page'
 import { recheckLater } from '../actions/sent-operation'
 import { addPresetDirectories } from '../attachments/stored-files'
-import { Bill } from '../model/bill'
+import { fetchRecord } from '../model/fetch-record'
 import type { BillModule, Mistake } from '../model/module'
 import { findKind } from '../model/record-kinds'
 import { BillViewRouteArgs, type BillEditRouteArgs, type SourceBillSpec } from '../model/route-args'
@@ -205,10 +205,10 @@ export class BillEditPage extends Page {
 
   /** Tells the pages below, and shows the record if none of them does. */
   protected async finish(id: number) {
-    const { head, args, module, session } = this
+    const { head, args, module } = this
     // A new one that the server has not named can't be shown.
     const isToShow = id > 0 && id !== args.billId
-    const fetched = isToShow ? new Bill(this.bill.model, id, session).fetchRecord() : undefined
+    const fetched = isToShow ? fetchRecord(module, id, this.bill) : undefined
     const record = await Promise.race([fetched?.catch(() => undefined), pause(PATIENCE)])
     showSuccessToast(this.savedText)
     this.leave()

@@ -41,7 +41,8 @@ function findBlockMistake(blocks: readonly BillBlock[]): Mistake | undefined {
   for (const block of blocks) {
     for (const row of block.table.rows.values()) {
       const mistake = block.isToSave(row) && findRowMistake(row, block.caption_detail)
-      if (mistake) return { ...mistake, message: nameGoods(block, row) + mistake.message, block }
+      if (!mistake) continue
+      return { ...mistake, message: nameGoods(block.ownerOf(row), mistake.message), block }
     }
     const below = findBlockMistake(block.childBlocks)
     if (below) return below
@@ -49,10 +50,10 @@ function findBlockMistake(blocks: readonly BillBlock[]): Mistake | undefined {
   return undefined
 }
 
-/** Below which goods a row stands: its own page doesn't say so. */
-function nameGoods(block: BillBlock, row: RecordRowModel) {
-  const { goodscode, specno } = block.ownerOf(row)?.data ?? {}
-  return [goodscode, specno].flatMap((name) => (name ? `${textOf(name)} ` : [])).join('')
+/** The page of a row below goods doesn't say which ones these are. */
+function nameGoods(goods: RecordRowModel | undefined, message: string) {
+  const { goodscode, specno } = goods?.data ?? {}
+  return [goodscode, specno, message].map(textOf).filter(Boolean).join(' ')
 }
 
 /** `mayLack`: what is still to come is not missed yet. */

@@ -15,7 +15,6 @@ import { waitForResult, runOperation } from '@/ui/overlay/run-operation'
 import { buildApprovalMenu } from '../actions/approval/approval-menu'
 import { buildAttachmentMenu } from '../actions/attachment-menu'
 import { buildChangeMenu } from '../actions/change-requests/change-menu'
-import { hasMoved } from '../actions/current-state'
 import { buildFollowOnMenu } from '../actions/follow-on-bills'
 import { buildModuleActions } from '../actions/module-actions'
 import { removeRecord } from '../actions/removal'
@@ -35,7 +34,7 @@ import {
 import { openPageOf } from '../open-page'
 import { hasUserRight } from '../rights'
 import { toRowMenu } from '@/ui/lists/row-menu'
-import { buildStatusTags, IN_TRASH, isLive, type BillTag } from '../model/standing'
+import { buildStatusTags, hasMoved, IN_TRASH, isLive, type BillTag } from '../model/standing'
 
 export interface BillRowsOptions {
   /** Gets one page of them. */

@@ -1,4 +1,4 @@
-import { listMaps, textOf, type JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession, type UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
@@ -7,9 +7,8 @@ import { RowModels } from '@/forms/record/row-models'
 import type { FormulaHead } from '@/formulas/page'
 import type { BillBlock } from './bill-block'
 import { buildBlocks } from './build-blocks'
-import { pathOf } from './module'
+import { fetchRecord } from './fetch-record'
 import type { ModuleModel } from './module-model'
-import { withPlainGuids } from './plain-guids'
 import { TableForms } from './table-forms'
 
 /** One record of a module with all its parts, to look at or to edit. */
@@ -104,23 +103,10 @@ export class Bill extends Model implements FormulaHead {
     const { module } = this.model
     // The list that it comes from has told all of it.
     if (this.head && module.isWholeInLists) return
-    const record = this.id > 0 ? await this.fetchRecord() : undefined
+    const record = this.id > 0 ? await fetchRecord(module, this.id, this) : undefined
     this.isGone = !record
     if (!record) throw new Error(module.goneText?.() ?? translateKey('common.bill_not_exist'))
     this.table.loadRows([record])
-  }
-
-  /** The record as the server has it now; undefined for one that is gone. */
-  async fetchRecord() {
-    const { module } = this.model
-    const { recordQuery, fields } = module
-    const data = { ...(recordQuery?.(this.id) ?? { bill_id: this.id }), ...this.query }
-    const path = pathOf(module, 'get')
-    const answer = await this.session.loadData(path, { data, signal: this.signal })
-    // Some servers answer without a record, or with one that holds nothing; others with all that belong together.
-    const records = [answer, ...listMaps(answer?.data)]
-    const found = records.find((record) => Number(record?.[fields.id]) === this.id)
-    return found && withPlainGuids(found)
   }
 
   /** Gets the record with the rows of all the parts that can be edited, or of some; a new one begins without any. */

@@ -114,7 +114,16 @@ export class ModuleModel {
 
   /** What lists show of a record. */
   get listForm() {
-    return new TableForms(this.structure, this.session).list
+    return this.recordForms.list
+  }
+
+  /** What its page shows of it. */
+  get viewForm() {
+    return this.recordForms.view
+  }
+
+  private get recordForms() {
+    return new TableForms(this.structure, this.session)
   }
 }
 

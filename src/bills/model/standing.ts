@@ -35,6 +35,22 @@ export const isInTrash = ({ status }: JsonMap) => textOf(status) === IN_TRASH
 /** Whether a record lies where one works with it, and not in the trash. */
 export const isLive = ({ status }: JsonMap) => ['', '0'].includes(textOf(status))
 
+/** Whether one of its statuses is the same in two versions of a record. None is 0. */
+export const hasSameStatus = (name: string, one: JsonMap, other: JsonMap) =>
+  (textOf(one[name]) || '0') === (textOf(other[name]) || '0')
+
+/** Whether a record has gone on since it was shown. Lists don't tell all of it: `isWhole` says that both versions do. */
+export function hasMoved(
+  { fields: { approve_status, exec_status } }: Standable,
+  shown: JsonMap,
+  record: JsonMap,
+  { isWhole = false } = {},
+) {
+  const isTold = (name: string) => isWhole || (!!textOf(shown[name]) && !!textOf(record[name]))
+  const names = ['status', ...[approve_status, exec_status].filter(isTold)]
+  return !names.every((name) => hasSameStatus(name, shown, record))
+}
+
 /** Only what is approved and under way is carried on. */
 export const isUnderWay = ({ fields }: Standable, record: JsonMap) =>
   ['2', '3'].includes(textOf(record[fields.approve_status])) &&

@@ -3,6 +3,7 @@ import { currentSession } from '@/core/session'
 import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import type { RecordListener } from '@/bills/model/route-args'
+import { hasSameStatus } from '@/bills/model/standing'
 import { waitForResult } from '@/ui/overlay/run-operation'
 
 /**
@@ -27,5 +28,5 @@ function isSame(before: JsonMap, now: JsonMap) {
   const [owner, other] = [textOf(before.opcode), textOf(now.opcode)]
   // The owner may be hidden.
   const isSameOwner = !owner || !other || equalsIgnoringCase(owner, other)
-  return isSameOwner && (textOf(before.status) || '0') === (textOf(now.status) || '0')
+  return isSameOwner && hasSameStatus('status', before, now)
 }

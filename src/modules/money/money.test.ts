@@ -1,9 +1,12 @@
+import { h } from 'vue'
+import { renderToString } from 'vue/server-renderer'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { isJsonMap, textOf, type JsonMap } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
 import { loadLocalization } from '@/core/translations'
 import type { ModuleDefinition } from '@/bills/definition'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
+import BillTotals from '@/bills/edit/BillTotals.vue'
 import { RowEditRouteArgs } from '@/bills/edit/row-edit-args'
 import { RowEditPage } from '@/bills/edit/row-edit-page'
 import { createBillRows } from '@/bills/list/bill-rows'
@@ -89,6 +92,9 @@ test('what was paid is noted, and more than was requested only if the user insis
   await page.start()
   expect(page.title).toBe('payment.payment_details')
   expect(page.blocks.map(({ name }) => name)).toEqual(['paid_detail'])
+
+  // That is no total of what is paid.
+  expect(await renderToString(h(BillTotals, { bill: page.bill }))).toContain('申请金额')
 
   const [part] = page.blocks
   if (!part) throw new Error('no part')

@@ -1,13 +1,13 @@
 import { appendAll } from '@/core/append-all'
 import { textOf } from '@/core/json'
-import { currentSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
 import type { FormField } from '@/forms/record/form-field'
 import type { ImportFieldValue } from '@/formulas/page'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showInfoToast } from '@/ui/overlay'
 import { askMeanwhile } from '@/ui/overlay/run-operation'
-import { Bill } from '../../model/bill'
+import type { Bill } from '../../model/bill'
+import { fetchRecord } from '../../model/fetch-record'
 import type { RecordListener } from '../../model/route-args'
 import type { BillLoader } from '../bill-loader'
 import { findChanges } from './carry-changes'
@@ -32,7 +32,6 @@ interface SavingPage {
 
 /** Saves what a page has of a record, whatever others have done to it meanwhile, and whatever became of the last try. */
 export class BillSaver {
-  private readonly session = currentSession()
   private readonly sender = new BillSender()
 
   constructor(
@@ -72,10 +71,10 @@ export class BillSaver {
 
   /** Whoever shows the record hears of a save that has reached the server after all. Answers whether it has. */
   async tellLostSave(bill: Bill) {
-    const { sender, session, listener } = this
+    const { sender, listener } = this
     const id = await sender.findStoredId(bill)
     if (!id) return false
-    const record = await new Bill(bill.model, id, session, bill.query).fetchRecord()
+    const record = await fetchRecord(bill.model.module, id, bill)
     if (!record || JSON.stringify(record) === JSON.stringify(bill.head?.received)) return false
     const number = textOf(record[bill.model.module.fields.bill_no])
     if (id !== bill.id) showInfoToast(translateKey('common.was_saved', number))

@@ -6,8 +6,9 @@ import { translateKey } from '@/core/translations'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { renewThumbnails } from '@/ui/attachments/thumbnail-version'
-import { Bill } from '../../model/bill'
+import type { Bill } from '../../model/bill'
 import { withBlocksBelow, type BillBlock } from '../../model/bill-block'
+import { fetchRecord } from '../../model/fetch-record'
 import { pathOf } from '../../model/module'
 import type { SentRecords } from './carried-change'
 import { buildSaveBody } from './save-body'
@@ -111,7 +112,7 @@ export class BillSender {
       .filter((id) => id !== bill.copiedFrom)
       .toSorted((one, other) => other - one)
       .slice(0, NEWEST)
-      .map((id) => new Bill(model, id, this.session).fetchRecord())
+      .map((id) => fetchRecord(model.module, id, bill))
     const records = await Promise.all(newest)
     const stored = records.find((record) => record && head && this.isSent(head, record))
     return Number(stored?.[fields.id] ?? 0)

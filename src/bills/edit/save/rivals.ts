@@ -1,19 +1,17 @@
-import { textOf } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { askMeanwhile } from '@/ui/overlay/run-operation'
 import type { Bill } from '../../model/bill'
-import { buildStatusTags } from '../../model/standing'
+import { buildStatusTags, hasMoved } from '../../model/standing'
 import type { CarriedChange } from './carried-change'
 
 /** Whether the user still wants to change a record that has gone on meanwhile, such as one that is approved now. */
 export async function confirmMove({ id, head, model }: Bill, newer: Bill) {
-  const { fields } = model.module
-  const isMoved = [fields.approve_status, fields.exec_status, 'status'].some(
-    (name) => name && textOf(head?.data[name]) !== textOf(newer.head?.data[name]),
-  )
+  const { module } = model
+  const record = newer.head?.data ?? {}
+  const isMoved = hasMoved(module, head?.data ?? {}, record, { isWhole: true })
   if (!isMoved || id !== newer.id) return true
-  const tags = buildStatusTags(model.module, newer.head?.data ?? {})
+  const tags = buildStatusTags(module, record)
   const captions = tags.map(({ caption }) => translateKey(caption)).join(', ')
   const question = translateKey('common.others_moved', captions)
   return (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'

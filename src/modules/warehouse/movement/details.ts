@@ -1,6 +1,5 @@
 // Below each row of goods that is moved stand the places where these lie, with how much of each goes.
 import { textOf, type JsonMap } from '@/core/json'
-import { translateKey } from '@/core/translations'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { BlockKind } from '@/bills/model/block-kind'
 import type { EditRules } from '@/bills/model/edit-rules'
@@ -9,7 +8,7 @@ import type { FieldRule, RuleContext } from '@/bills/model/field-rule'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
 import { readWarehouseParam, warehouseParams } from '@/warehouse/parameters'
-import { placedIn, placesOf, sumByGoods } from '@/warehouse/places'
+import { findMisplaced, placedIn, placesOf } from '@/warehouse/places'
 import { takeFromPlaces } from '@/warehouse/stock-places'
 
 const rateOf = ({ data }: RecordRowModel) => Number(data.unitrate) || 1
@@ -153,14 +152,11 @@ export const checkMovement: BillModule['checkBeforeSave'] = async ({ blocks }) =
     const details = detailsBelow(block)
     if (!details) continue
     await details.load()
-    const moved = sumByGoods(details)
-    for (const goods of block.table.rows.values()) {
-      const field = goods.findFormField('num')
-      const problem = problemOf(goods.data, moved(goods.data))
-      if (!field || !problem) continue
-      const message = `${textOf(goods.data.goodscode)} ${translateKey(problem)}`.trim()
-      return { block, field, message }
-    }
+    const mistake = await findMisplaced(block, details, (goods, moved) => ({
+      problem: problemOf(goods.data, moved),
+      field: goods.findFormField('num'),
+    }))
+    if (mistake) return mistake
   }
   return true
 }
