@@ -138,7 +138,8 @@ export default (store: Store): Area => {
         inner_op_code: 'text?',
       },
       ({ body: { mail_id, cust_id, link_id, box_id, group_id }, account }) => {
-        const filed = { cust_id, contact_id: link_id, cust_box_id: box_id }
+        const customer = store.contacts.findCustomer(cust_id)
+        const filed = { cust_id, ...customer, contact_id: link_id, cust_box_id: box_id }
         return change(mail_id, account, { group_id, ...(cust_id && filed) })
       },
     ),

@@ -8,13 +8,7 @@ import { call, isMap, Refusal, type Area } from '../calls.ts'
 import { pathOf, type FormGroup } from '../data/forms/form.ts'
 import { customer } from '../data/modules/customer.ts'
 import { billModules } from '../data/modules/index.ts'
-import {
-  findTaker,
-  moduleOf,
-  takersFrom,
-  type BillModule,
-  type Row,
-} from '../data/modules/module.ts'
+import { findTaker, moduleOf, type BillModule, type Row } from '../data/modules/module.ts'
 import { product } from '../data/modules/product.ts'
 import type { User } from '../data/users.ts'
 import type { Store } from '../store.ts'

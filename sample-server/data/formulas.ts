@@ -32,7 +32,17 @@ function formulasOf(module: BillModule): Formulas {
       headColumns.includes('exchangerate') && {
         [`${head}.[exchangerate]`]: `${head}.[${currency}]`,
       }),
+    ...(headColumns.includes('outersize') && formulasOfCarton(head)),
   }
+}
+
+/** In centimetres one writes how large a carton is, and in cubic metres what it takes up. */
+function formulasOfCarton(head: string): Formulas {
+  const size = ['outerlength', 'outerwidth', 'outerheight']
+    .map((column) => `${head}.[${column}]`)
+    .join(' * ')
+  const volume = `${head}.[goodsbulk]`
+  return { [volume]: `IIF(${size} = 0, ${volume}, ${size} / 1000000)` }
 }
 
 function formulasOfGoods(

@@ -6,17 +6,17 @@ interface TradeTerm {
 }
 
 export const tradeTerms: TradeTerm[] = [
-  { code: 'EXW', name: { zh: '工厂交货', en: 'Ex Works' } },
-  { code: 'FCA', name: { zh: '货交承运人', en: 'Free Carrier' } },
-  { code: 'FAS', name: { zh: '船边交货', en: 'Free Alongside Ship' } },
-  { code: 'FOB', name: { zh: '船上交货', en: 'Free On Board' } },
-  { code: 'CFR', name: { zh: '成本加运费', en: 'Cost and Freight' } },
-  { code: 'CIF', name: { zh: '成本、保险费加运费', en: 'Cost, Insurance and Freight' } },
-  { code: 'CPT', name: { zh: '运费付至', en: 'Carriage Paid To' } },
-  { code: 'CIP', name: { zh: '运费和保险费付至', en: 'Carriage and Insurance Paid To' } },
-  { code: 'DAP', name: { zh: '目的地交货', en: 'Delivered at Place' } },
-  { code: 'DPU', name: { zh: '目的地卸货后交货', en: 'Delivered at Place Unloaded' } },
-  { code: 'DDP', name: { zh: '完税后交货', en: 'Delivered Duty Paid' } },
+  { code: 'EXW', name: { zh: 'EXW 工厂交货', en: 'EXW Ex Works' } },
+  { code: 'FCA', name: { zh: 'FCA 货交承运人', en: 'FCA Free Carrier' } },
+  { code: 'FAS', name: { zh: 'FAS 船边交货', en: 'FAS Free Alongside Ship' } },
+  { code: 'FOB', name: { zh: 'FOB 船上交货', en: 'FOB Free On Board' } },
+  { code: 'CFR', name: { zh: 'CFR 成本加运费', en: 'CFR Cost and Freight' } },
+  { code: 'CIF', name: { zh: 'CIF 成本、保险费加运费', en: 'CIF Cost, Insurance and Freight' } },
+  { code: 'CPT', name: { zh: 'CPT 运费付至', en: 'CPT Carriage Paid To' } },
+  { code: 'CIP', name: { zh: 'CIP 运费和保险费付至', en: 'CIP Carriage and Insurance Paid To' } },
+  { code: 'DAP', name: { zh: 'DAP 目的地交货', en: 'DAP Delivered at Place' } },
+  { code: 'DPU', name: { zh: 'DPU 目的地卸货后交货', en: 'DPU Delivered at Place Unloaded' } },
+  { code: 'DDP', name: { zh: 'DDP 完税后交货', en: 'DDP Delivered Duty Paid' } },
 ]
 
 interface PaymentTerm {

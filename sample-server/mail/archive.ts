@@ -113,7 +113,8 @@ export class MailArchive {
     const read = mail.in_out === '1' ? '1' : mail.read
     // A received mail that is changed came when it came.
     const received_at = mail.in_out === '0' ? mail.received_at : created_at
-    const row = { ...mail, id, op_code, read, created_at, received_at }
+    const customer = this.contacts.findCustomer(mail.cust_id)
+    const row = { ...mail, ...customer, id, op_code, read, created_at, received_at }
     this.mails.set(id, row as unknown as MailRow)
     this.attachments.set(
       id,

@@ -42,18 +42,24 @@ export class Contacts {
     return this.fieldsOf(({ id }) => id === contactId)
   }
 
+  /** A customer in the fields of a mail, whoever writes it for him. */
+  findCustomer(id: unknown) {
+    const customer = this.customers().all.find((other) => other.id === id)
+    return customer && fieldsOfCustomer(customer)
+  }
+
   private fieldsOf(isMeant: (contact: Row) => boolean) {
     const known = this.all.find(({ contact }) => isMeant(contact))
     if (!known) return undefined
-    const { customer, contact } = known
-    return {
-      cust_id: Number(customer.id),
-      contact_id: Number(contact.id),
-      customer_code: customer.custno,
-      customer_name: customer.custname,
-      customer_short_name: customer.shortname,
-      country: customer.country,
-      cust_op_code: customer.opcode,
-    }
+    return { ...fieldsOfCustomer(known.customer), contact_id: Number(known.contact.id) }
   }
 }
+
+const fieldsOfCustomer = (customer: Row) => ({
+  cust_id: Number(customer.id),
+  customer_code: customer.custno,
+  customer_name: customer.custname,
+  customer_short_name: customer.shortname,
+  country: customer.country,
+  cust_op_code: customer.opcode,
+})

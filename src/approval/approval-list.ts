@@ -117,16 +117,18 @@ export class ApprovalList extends Model implements RecordListener {
         return { end: 'failed', reason: reasonOf(error) }
       }
     })
-    const { told } = ending
-    if (!told || !(await this.goesOnWaiting(entry.flag_id, told))) return ending
-    this.showValues(entry, told)
-    return { ...ending, hasLeft: false }
+    const { end, told, hasLeft } = ending
+    if (end !== 'done' || hasLeft) return ending
+    const goesOn = await this.goesOnWaiting(entry.flag_id, told)
+    if (goesOn && told) this.showValues(entry, told)
+    return { ...ending, hasLeft: !goesOn }
   }
 
   /** Whether the next step of the approval is the user's, too. `told`: what the server has said of the bill. */
-  private async goesOnWaiting(id: number, told: JsonMap) {
+  private async goesOnWaiting(id: number, told: JsonMap = {}) {
     const module = this.rowsOfModule?.model.module
-    if (!module || standingOf(module, told) !== 'waiting') return false
+    const isTold = module && told[module.fields.approve_status] !== undefined
+    if (isTold && standingOf(module, told) !== 'waiting') return false
     // What was done is done, also if nobody can be asked.
     return this.isWaiting(id).catch(() => false)
   }

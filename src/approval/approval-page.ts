@@ -227,6 +227,7 @@ export class ApprovalPage extends Page {
         const ending = await next.list.decide(next.entry, decision, signal)
         outcomes.push({ ...next, ...ending })
         waiting.shift()
+        if (ending.isCutOff) break
       }
     } catch (error) {
       reason = reasonOf(error)

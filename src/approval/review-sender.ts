@@ -17,10 +17,12 @@ export interface Ending {
   /** `refused`: the server doesn't accept it, and asking again is no use. */
   end: 'done' | 'refused' | 'failed'
   reason?: string | undefined
-  /** The bill no longer waits for the user. */
+  /** The bill no longer waits for the user. Missing where a decision was carried out: the next one may be his, too. */
   hasLeft?: boolean
   /** What the server has said of it in its answer, which may be nothing. */
   told?: JsonMap | undefined
+  /** The server can't be asked any more, not even what has become of the bill. */
+  isCutOff?: boolean
 }
 
 const numberOf = (operation: ApprovalOperationKind) => approvalOperationKinds.indexOf(operation)
@@ -29,8 +31,6 @@ const numberOf = (operation: ApprovalOperationKind) => approvalOperationKinds.in
 export class ReviewSender {
   private readonly review: ReviewModel
   private readonly session = currentSession()
-  /** The server may have done it: no answer came. */
-  private readonly unanswered = new Set<number>()
 
   constructor(
     approval_type: number,
@@ -39,63 +39,50 @@ export class ReviewSender {
     this.review = new ReviewModel(approval_type)
   }
 
-  /**
-   * Fails when the server can't be reached, so that nobody knows what has become of the bill. `findObstacle`: asked before
-   * it is sent.
-   */
+  /** Fails when the server can't be reached any more. `findObstacle`: asked before the decision is sent. */
   async decide(
     id: number,
     decision: Decision,
     findObstacle: () => Promise<Ending | undefined>,
   ): Promise<Ending> {
-    const earlier = this.unanswered.has(id) && (await this.findEnding(id, decision))
-    if (earlier) return earlier
     const { operation } = decision
-    const [obstacle] = await Promise.all([
+    const review = { ...decision, ids: [id] }
+    const [hasArrived, obstacle] = await Promise.all([
+      this.review.hasArrived(review),
       findObstacle(),
-      this.review.noteLog({ operation, ids: [id] }),
     ])
+    if (hasArrived) return { end: 'done' }
     // A bill that was changed may also have been decided.
-    if (obstacle) return (await this.findEnding(id, decision)) ?? obstacle
-
-    this.unanswered.add(id)
+    if (obstacle) return (await this.findEnding(id, operation)) ?? obstacle
     try {
-      const told = await this.send(id, decision)
-      this.unanswered.delete(id)
-      return { end: 'done', hasLeft: true, told }
+      const rows = await this.review.executeReview(review)
+      if (!rows) throw new Error(translateKey('common.request_exception'))
+      return { end: 'done', told: rows[0] }
     } catch (problem) {
-      const isRefusal = problem instanceof RequestError && !problem.mayHaveArrived
-      if (isRefusal) this.unanswered.delete(id)
       const reason = reasonOf(problem)
-      const ending = await this.findEnding(id, decision, reason)
-      return ending ?? { end: isRefusal ? 'refused' : 'failed', reason }
+      const isRefusal = problem instanceof RequestError && !problem.mayHaveArrived
+      try {
+        const ending = await this.findEnding(id, operation, reason)
+        return ending ?? { end: isRefusal ? 'refused' : 'failed', reason }
+      } catch (error) {
+        if (isRefusal) throw error
+        const doubt = translateKey('common.may_be_done')
+        return { end: 'failed', reason: `${reason}\n${doubt}`, isCutOff: true }
+      }
     }
-  }
-
-  private async send(id: number, decision: Decision) {
-    const rows = await this.review.executeReview({ ...decision, ids: [id] })
-    if (!rows) throw new Error(translateKey('common.request_exception'))
-    return rows[0]
   }
 
   /**
-   * What has become of a bill: what was never answered may have been done, somebody else may have been faster, or he
-   * himself on another device. Undefined: it waits for the user as before.
+   * What has become of a bill: somebody else may have been faster, or the user himself on another device. Undefined: it
+   * waits for him as before.
    */
   private async findEnding(
     id: number,
-    { operation }: Decision,
+    operation: ApprovalOperationKind,
     reason?: string,
   ): Promise<Ending | undefined> {
-    const isWaiting = await this.isWaiting(id)
-    if (await this.review.hasArrived({ operation, ids: [id] })) {
-      this.unanswered.delete(id)
-      return { end: 'done', hasLeft: !isWaiting }
-    }
-    if (isWaiting) return undefined
-    this.review.forget({ operation, ids: [id] })
+    if (await this.isWaiting(id)) return undefined
     const last = await this.findLastOperation(id)
-    this.unanswered.delete(id)
     const isOwn = equalsIgnoringCase(textOf(last?.op_code), this.session.userName)
     if (isOwn && last?.operation_type === numberOf(operation)) return { end: 'done', hasLeft: true }
     // Nobody has decided what was only deleted.

@@ -14,7 +14,7 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import { makeRoot } from '@/dict/product-types/product-type'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { preferences } from '@/platform/preferences'
-import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
+import { showBottomSheetPanel, showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { task as sampleTask } from '../../sample-server/data/modules/task.ts'
@@ -35,6 +35,7 @@ import task from './task'
 vi.mock('@/ui/dialogs', () => ({
   showConfirmDialog: vi.fn(async () => 'no'),
   showTextInputSheet: vi.fn(),
+  showBottomSheetPanel: vi.fn(),
 }))
 const openPage = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
 
@@ -237,6 +238,7 @@ test.each([
   ['of the company', { typeKind: 1, level: 1, productTypeId: 2 }, '2'],
   ['of the user', { typeKind: 2, level: 1, productTypeId: 31 }, '31'],
   ['that a colleague shares', { typeKind: 3, level: 1, productTypeId: 41 }, '41'],
+  ['that the user chooses, beside the recent ones', { typeKind: 0, level: 0 }, '32'],
   ['for shopping, which takes none', { typeKind: 5, level: 0 }, undefined],
 ])('a list of products adds new ones to a folder %s', async (_whose, folder, typeid) => {
   const key = currentSession().preferenceKey(product.module_id, 'box_select')
@@ -245,7 +247,14 @@ test.each([
   await list.start()
   expect(list.canAdd).toBe(!!typeid)
   if (!typeid) return
+  vi.mocked(showBottomSheetPanel).mockResolvedValueOnce({
+    ...makeRoot('tkOwner', ''),
+    productTypeId: 32,
+  })
+  openPage.mockClear()
   list.buildListAddMenu()[0]?.action?.()
+  await vi.waitFor(() => expect(openPage).toHaveBeenCalled())
+  vi.mocked(showBottomSheetPanel).mockReset()
   const [route, args] = openPage.mock.lastCall ?? []
   if (!(args instanceof BillEditRouteArgs)) throw new Error(`${route} adds nothing`)
   const { head } = (await open(product, args.billId, args.options)).page

@@ -172,6 +172,7 @@ const vocabulary: Record<string, Word> = {
   hsename: ['英文报关品名', 'Declared as (English)', 'text', { length: 200, ...customs }],
   hsunit: ['报关单位', 'Declared unit', 'DictNumUnt', customs],
   cdhsno: ['海关编码', 'HS code', 'DictHSCode', customs],
+  hsno: ['海关编码', 'HS code', 'DictHSCode', customs],
   cdhsname: ['报关品名', 'Declared as', 'text', { length: 200, ...customs }],
   cdhsename: ['英文报关品名', 'Declared as (English)', 'text', { length: 200, ...customs }],
   cdhsunit: ['报关单位', 'Declared unit', 'DictNumUnt', customs],

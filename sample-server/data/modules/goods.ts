@@ -172,7 +172,7 @@ const customsFields = names('hscode hsname hsename hsunit addtaxrate drawbackrat
 export function lackingIn(row: Row, specification: Row, columns: string[]): Row {
   const isOfCustoms = (column: string) =>
     !!sameColumn(column, (name) => customsFields.includes(name))
-  const hasCode = row.hscode || row.cdhsno
+  const hasCode = row.hscode || row.cdhsno || row.hsno
   const lacks = (column: string) =>
     column === 'costprice' ? !row.costprice : !hasCode && isOfCustoms(column)
   return takeOver(specification, columns.filter(lacks))

@@ -136,6 +136,14 @@ export const invoice = billModule(3103, {
   settings: {
     isShared: true,
     imports: [
+      // The customer's currency and contact are none of the supplier's.
+      {
+        kind: 310301,
+        from: 3101,
+        isBought: true,
+        leftBy: [3103],
+        except: 'linker linkemail moneykind exchangerate rmbrate usdrate remark',
+      },
       { kind: 310305, from: 501 },
       { kind: 310309, from: 100, ofSuppliers: true },
     ],

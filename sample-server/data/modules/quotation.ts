@@ -19,7 +19,7 @@ export const quotation = billModule(1600, {
   overview: 'quotedno custname fctotalmoney moneykindid quoteddate',
   search: 'quotedno custname opcode quoteddate moneykindid fctotalmoney',
   quick: 'quotedno custname linker',
-  goods: { master: 'quotedid' },
+  goods: { master: 'quotedid', fields: 'hsno hsname hsename hsunit addrate backrate' },
   parts: [costs, income, fees, attachments()],
   settings: {
     imports: [

@@ -157,7 +157,14 @@ export const sale = billModule(1700, {
       },
       { kind: 170011, from: 100, table: 'contact', fields: same('linkemail') },
       { kind: 170002, from: 1600, with: ['cost', 'fee', 'files'], menu: '生成销售合同' },
-      { kind: 170004, from: 1600, table: 'product', unique: ['goodscode', 'specno'] },
+      {
+        kind: 170004,
+        from: 1600,
+        table: 'product',
+        // Customer, discount and fees only come with the whole quotation.
+        caption: { zh: '仅导入报价单货品', en: 'Only the goods of a quotation' },
+        unique: ['goodscode', 'specno'],
+      },
     ],
     listPath: 'batch-get',
     searchTables: { product: ['goodscode', 'goodscname', 'goodsunit'] },

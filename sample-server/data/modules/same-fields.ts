@@ -7,7 +7,7 @@ const synonyms = [
   'contractno salecontractno',
   'goodsnum num',
   'storageid instorageid outstorageid',
-  'hscode cdhsno',
+  'hscode cdhsno hsno',
   'hsname cdhsname billgoodsname',
   'hsename cdhsename billgoodsename',
   'hsunit cdhsunit',

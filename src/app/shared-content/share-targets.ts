@@ -4,15 +4,14 @@ import { PicturesPart } from '@/bills/product-images/pictures-part'
 import { moduleIds } from '@/core/module-ids'
 import { currentSession } from '@/core/session'
 import { asExclamation, translateKey } from '@/core/translations'
-import { pickProductType } from '@/dict/product-types'
 import { fileLibrary } from '@/files/file-library'
 import type { LibraryFile } from '@/files/library-file'
 import { escapeHtml } from '@/mail/compose/templates/placeholders'
-import { mayAddTo } from '@/modules/product/product-actions'
+import { findFolderForNew } from '@/modules/product/product-actions'
 import { fileNewProduct } from '@/modules/product/product-head'
 import { billModuleEntry } from '@/bills/registry/catalogue'
 import { hasModuleRight, openModulePage } from '@/bills/registry/module-handlers'
-import { showErrorToast, showSuccessToast } from '@/ui/overlay'
+import { showSuccessToast } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { mayWriteMail } from '../quick-actions/quick-actions'
 
@@ -62,10 +61,9 @@ async function saveToFileLibrary(files: readonly File[], settle: Settle) {
 }
 
 async function saveAsProduct(files: readonly File[], settle: Settle) {
-  const type = await pickProductType({ mode: 'smOrdinary' })
+  const type = await findFolderForNew()
   const { edit } = billModuleEntry(moduleIds.product).routes
   if (!type || !edit) return
-  if (!mayAddTo(type)) return showErrorToast(translateKey('shared.folder_closed'))
   let placed: readonly File[] = []
   const fill = ({ head, blocks }: Bill) => {
     if (!head) return

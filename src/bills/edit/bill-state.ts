@@ -58,7 +58,8 @@ function rememberRow(row: RecordRowModel) {
       if (row.data[name] !== data[name]) row.data[name] = valueOf(name)
     }
     for (const name of new Set([...row.loadedValues.keys(), ...loadedValues.keys()])) {
-      row.findFormField(name)?.restoreOrigin(origins.get(name))
+      const field = row.findFormField(name)
+      if (field) field.origin = origins.get(name) ?? {}
     }
     if (row.loadedValues.size + loadedValues.size) refill(row.loadedValues, loadedValues)
     row.isUnsaved = isUnsaved

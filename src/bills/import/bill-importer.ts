@@ -256,7 +256,9 @@ export class BillImporter implements RuleImports {
           this.tellOrigin(writer.records)
         })
       writer.keep(edited.bill, findOwnRates(edited.bill, node))
-      if (request.isFromBills) writer.keep(edited.bill, findAgreed(edited.bill, node))
+      if (request.isFromBills && this.isFilled) {
+        writer.keep(edited.bill, findAgreed(edited.bill, node))
+      }
       const kept = writer.keptFields
       asConsequence(cause, () => edited.rules?.takeUpImport(write, kept))
       this.rememberSource(node, writer, kept)

@@ -573,9 +573,9 @@ test('goods of several quotations are added, and none of them twice', async () =
   const quoted = (await Promise.all(ids.map((id) => quotedGoods(Number(id))))).flat()
   await page.edited.imports.loadSchemes(page.bill)
   // They are for two customers, in two currencies.
-  await answerImport('yes', page, 'product', '从报价单导入', { ids })
+  await answerImport('yes', page, 'product', '仅导入报价单货品', { ids })
   expect(goodsOf(page).map(essence)).toEqual(quoted.map(essence))
-  await runImport(page, 'product', '从报价单导入', { ids: ['579'] })
+  await runImport(page, 'product', '仅导入报价单货品', { ids: ['579'] })
   await vi.waitFor(() => expect(overlay.snackBar).toContain('common.import_check_duplicate'))
   expect(goodsOf(page)).toHaveLength(quoted.length)
   // The contract itself still has nothing from there.
@@ -595,17 +595,17 @@ describe('a second quotation', () => {
 
   // The goods alone leave the contract with the customer whom it is for.
   test.each([
-    ['head', 'common.import_replaces'],
-    ['product', 'common.import_differs'],
+    ['head', 'common.import_replaces', '从报价单导入'],
+    ['product', 'common.import_differs', '仅导入报价单货品'],
   ] as const)(
     'of somebody else in another currency comes into the %s only after a question: %s',
-    async (table, question) => {
+    async (table, question, entry) => {
       const captions = vi.spyOn(translations, 'translateKey').mockClear()
       const page = await open(fromFirst)
       const costs = { ...blockOf(page, 'cost').recordsOf()[0] }
       const before = [{ ...page.head.data }, [...goodsOf(page)], amounts(feesOf(page))]
       await page.edited.imports.loadSchemes(page.bill)
-      await answerImport('no', page, table, '从报价单导入', { ids: ['596'] })
+      await answerImport('no', page, table, entry, { ids: ['596'] })
       const told = captions.mock.calls.filter(([key]) => key === question)
       const sides = [
         ['客户', 'Organia Home A/S', 'Rosneson Living S.A. de C.V.'],
@@ -614,7 +614,7 @@ describe('a second quotation', () => {
       expect(told.map(([, ...texts]) => texts)).toEqual(sides)
       expect([{ ...page.head.data }, goodsOf(page), amounts(feesOf(page))]).toEqual(before)
       expect(blockOf(page, 'cost').recordsOf()).toEqual([costs])
-      await answerImport('yes', page, table, '从报价单导入', { ids: ['596'] })
+      await answerImport('yes', page, table, entry, { ids: ['596'] })
       expect(goodsOf(page)).toHaveLength(11)
     },
   )
@@ -624,26 +624,28 @@ describe('a second quotation', () => {
     const { moneykindid } = server.store.recordsOf(quotation).find(595) ?? {}
     page.head.findFormField('moneykindid')?.setFormFieldValue(moneykindid)
     await page.edited.imports.loadSchemes(page.bill)
-    const told = await answerImport('no', page, 'product', '从报价单导入', { ids: ['596'] })
+    const told = await answerImport('no', page, 'product', '仅导入报价单货品', { ids: ['596'] })
     expect([told, goodsOf(page)]).toEqual([['common.import_differs'], []])
   })
 
   test('fits the goods of the first one where the contract itself has no currency yet', async () => {
     const page = await open()
     await page.edited.imports.loadSchemes(page.bill)
-    const both = await answerImport('no', page, 'product', '从报价单导入', { ids: ['595', '596'] })
+    const both = await answerImport('no', page, 'product', '仅导入报价单货品', {
+      ids: ['595', '596'],
+    })
     expect([both?.length, goodsOf(page), page.head.data.moneykindid]).toEqual([2, [], undefined])
-    await runImport(page, 'product', '从报价单导入', { ids: ['595'] })
+    await runImport(page, 'product', '仅导入报价单货品', { ids: ['595'] })
     await vi.waitFor(() => expect(goodsOf(page)).toHaveLength(7))
     await page.head.settle()
     expect(page.head.data).toMatchObject({ moneykindid: '3', exchangerate: 8.2314 })
-    const told = await answerImport('no', page, 'product', '从报价单导入', { ids: ['596'] })
+    const told = await answerImport('no', page, 'product', '仅导入报价单货品', { ids: ['596'] })
     expect([told, goodsOf(page).length]).toEqual([['common.import_differs'], 7])
 
     // Its currency goes with its goods.
     vi.mocked(showConfirmDialog).mockClear()
     clear(page)
-    await runImport(page, 'product', '从报价单导入', { ids: ['596'] })
+    await runImport(page, 'product', '仅导入报价单货品', { ids: ['596'] })
     await vi.waitFor(() => expect(goodsOf(page)).not.toEqual([]))
     await page.head.settle()
     expect(showConfirmDialog).not.toHaveBeenCalled()
@@ -689,7 +691,7 @@ describe('a second quotation', () => {
     expect(page.head.data).toMatchObject({ custname: 'Organia Home A/S', remark: 'mine' })
   })
 
-  test('of the same customer leaves a stored contract what was agreed for it', async () => {
+  test('of the same customer leaves a contract what was agreed for it', async () => {
     const begun = await open(fromFirst)
     begun.head.findFormField('remark')?.enterText('mine')
     await begun.save()
@@ -701,9 +703,13 @@ describe('a second quotation', () => {
     quotations.put({ ...quotations.find(594), ...other })
     const page = await open(undefined, 'ready', { id: Number(stored?.id) })
     const { pricetermid } = page.head.data
-    await runImport(page, 'head', '从报价单导入', { ids: ['594'] })
-    await vi.waitFor(() => expect(goodsOf(page).length).toBeGreaterThan(7))
-    expect(page.head.data).toMatchObject({ remark: 'mine', pricetermid })
+    for (const contract of [page, await open(fromFirst)]) {
+      await runImport(contract, 'head', '从报价单导入', { ids: ['594'] })
+      await vi.waitFor(() => expect(goodsOf(contract).length).toBeGreaterThan(7))
+      await finishImport(contract)
+      expect(contract.head.data.pricetermid).toBe(pricetermid)
+    }
+    expect(page.head.data.remark).toBe('mine')
   })
 
   test('of a contract that is for somebody else by now asks as well', async () => {
@@ -770,7 +776,7 @@ describe('a second quotation', () => {
 test('goods that come into a stored contract name it as theirs', async () => {
   const page = await open(undefined, 'ready', { id: 2988 })
   const count = goodsOf(page).length
-  await answerImport('yes', page, 'product', '从报价单导入', { ids: ['580'] })
+  await answerImport('yes', page, 'product', '仅导入报价单货品', { ids: ['580'] })
   expect(goodsOf(page).length).toBeGreaterThan(count)
   expect(new Set(goodsOf(page).map(({ contractid }) => contractid))).toEqual(new Set([2988]))
 })
@@ -819,7 +825,7 @@ describe('products', () => {
     const block = blockOf(page, 'product')
     await page.edited.imports.loadSchemes(block)
     const titles = page.edited.imports.buildImportMenuItems(block).map(({ title }) => title)
-    expect(titles).toEqual(['common.import_product', '从报价单导入', 'common.scan'])
+    expect(titles).toEqual(['common.import_product', '仅导入报价单货品', 'common.scan'])
     vi.mocked(scanCodeText).mockResolvedValueOnce('nothing has it')
     await runImport(page, 'product', 'common.scan')
     await vi.waitFor(() => expect(overlay.content?.text).toBe('public.no_such_product'))

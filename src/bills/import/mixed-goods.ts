@@ -66,13 +66,10 @@ export function findOwnRates(bill: Bill, records: ImportNode): FormField[] {
   })
 }
 
-/**
- * What a stored bill says of itself was agreed for the goods that it has: more of them for the same people change none of
- * it.
- */
+/** What a bill says of itself was agreed for the goods that it has: more of them for the same people change none of it. */
 export function findAgreed(bill: Bill, records: ImportNode): FormField[] {
   const { head, model } = bill
-  if (!head || (head.isNew && !head.isCopy) || records.table !== bill || !hasGoods(bill)) return []
+  if (!head || records.table !== bill || !hasGoods(bill)) return []
   if (tellOtherOwners(bill, records, { replacesHead: true }).length) return []
   const { rules = {} } = model.module.head ?? {}
   const filled = new Set(records.mappings.map(({ target }) => target))

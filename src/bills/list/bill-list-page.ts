@@ -220,12 +220,14 @@ export class BillListPage extends Page {
   }
 
   private async openNewBillFromList(kind?: string) {
-    const options = { kind, ...this.newBillOptions }
-    await openPageOf(this.module, 'edit', new BillEditRouteArgs(-1, this.rows, options))
+    const beginning = await this.beginNewBill()
+    if (!beginning) return
+    const args = new BillEditRouteArgs(-1, this.rows, { kind, ...beginning })
+    await openPageOf(this.module, 'edit', args)
   }
 
-  /** What a new record begins with besides its kind. */
-  protected get newBillOptions(): BillEditRouteArgs['options'] {
+  /** What a new record begins with besides its kind; undefined if the user thinks better of it. */
+  protected async beginNewBill(): Promise<BillEditRouteArgs['options'] | undefined> {
     return {}
   }
 

@@ -33,7 +33,7 @@ interface LogCounts {
 
 /** What the user has sent of one operation on some records. */
 interface SentReview {
-  /** What their logs told before; missing where they can't be asked. */
+  /** What their logs have told last; missing where they can't be asked. */
   known?: LogCounts | undefined
   /** No answer came: the server may have done it. */
   isUnanswered: boolean
@@ -80,7 +80,10 @@ export class ReviewModel {
     }))
   }
 
-  /** Answers the records as they are now, as far as the server tells them; nothing when it hasn't done it. */
+  /**
+   * Answers the records as they are now, as far as the server tells them; nothing when it hasn't done it. To be asked
+   * before: `hasArrived`.
+   */
   async executeReview({ operation, ids, opinion, flow }: Review, signal?: AbortSignal) {
     const data: JsonMap = {
       audit_type: this.audit_type,
@@ -91,43 +94,35 @@ export class ReviewModel {
       result: approvalOperationKinds.indexOf(operation),
     }
     const sent = this.sentOf({ operation, ids })
-    const before = sent.isUnanswered
+    const { isUnanswered } = sent
     sent.isUnanswered = true
     try {
       const answer = await this.session.writeData('review/exec', { data, signal })
       sent.isUnanswered = false
       return answer && listMaps(answer.data)
     } catch (error) {
-      // A refusal tells nothing of what was sent before.
-      if (!(error instanceof RequestError && error.mayHaveArrived)) sent.isUnanswered = before
+      // A refusal tells nothing of what was sent before, which may have been slower than the question after it.
+      const isRefused = error instanceof RequestError && !error.mayHaveArrived
+      sent.isUnanswered = isUnanswered || !isRefused
+      if (sent.isUnanswered && (await this.hasArrived({ operation, ids }))) return []
       throw error
     }
   }
 
-  /** To be called before a step is sent: other devices, or earlier steps, may have left the same in the log. */
-  async noteLog(review: Sent) {
-    const sent = this.sentOf(review)
-    // What was never answered may still arrive.
-    if (!sent.isUnanswered) sent.known = await this.countInLog(review)
-  }
-
   /**
    * Whether the server has done a step that it never answered. Where the record stands doesn't tell: the next step may ask
-   * the same user again. The log tells of each. What was submitted anew since still waits for him.
+   * the same user again. The log tells of each, also of what other devices and earlier steps have left there before. What
+   * was submitted anew since still waits for him.
    */
   async hasArrived(review: Sent) {
     const sent = this.sentOf(review)
-    const { isUnanswered, known } = sent
-    if (!isUnanswered || !known) return false
     const now = await this.countInLog(review)
-    if (!now || now.steps <= known.steps) return false
+    const { isUnanswered, known } = sent
+    // What was never answered may still arrive: then the log is held against the last that it has told.
+    if (now || !isUnanswered) sent.known = now
+    if (!isUnanswered || !known || !now || now.steps <= known.steps) return false
     sent.isUnanswered = false
     return now.submissions <= known.submissions
-  }
-
-  /** For records that have gone another way: what was never answered has not arrived. */
-  forget(review: Sent) {
-    this.sentOf(review).isUnanswered = false
   }
 
   /** Undefined: the server doesn't tell. */

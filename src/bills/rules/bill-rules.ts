@@ -80,7 +80,7 @@ export class BillRules {
     const rules = model.module.head ?? {}
     if (!head) return
     const options = { mayLack: rules.mayLackFirstRates }
-    await this.runnerOf(head, { bill: this.bill }, rules).fillFirstRates(options)
+    await this.runnerOf(head, { bill: this.bill }, rules).rates.fillFirst(options)
   }
 
   /**

@@ -1,7 +1,5 @@
 import { textOf, type JsonMap } from '@/core/json'
-import { debugLog } from '@/core/log'
 import { eitherSignal, RequestError } from '@/core/requests'
-import { reasonOf } from '@/core/text'
 import type { DictionaryItem } from '@/dict/dictionary'
 import { dictionaryCache, isSearchedByServer } from '@/dict/dictionary-cache'
 import { asConsequence } from '@/forms/record/causes'
@@ -9,11 +7,11 @@ import type { FormField } from '@/forms/record/form-field'
 import type { FieldValue } from '@/forms/fields/types'
 import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
 import type { FormulaEngine } from '@/formulas/engine'
-import { loadCurrencyRates, lookupExchangeRate } from '@/formulas/exchange-rates'
 import { showFailure } from '@/ui/overlay'
 import type { RecordPlace } from '../model/edit-rules'
 import type { FieldSources, FieldRule, FieldRules, RuleImports } from '../model/field-rule'
 import { ImportWriting, isChangedSince, type WrittenFields } from './import-writing'
+import { RateFiller } from './rate-filler'
 
 interface Choice {
   field: FormField
@@ -45,13 +43,6 @@ interface RunningRule {
   awaited?: { field: FormField; value: FieldValue } | undefined
 }
 
-interface RateOptions {
-  /** The record can do without those that are not to be had. */
-  mayLack?: boolean | undefined
-  /** Nobody knows whether they are to be had. */
-  isUnknown?: boolean
-}
-
 /** Lets a record follow what is chosen in its fields, as its module tells. */
 export class FieldRuleRunner {
   private running: RunningImport | undefined
@@ -64,6 +55,7 @@ export class FieldRuleRunner {
   /** What was chosen last: an import may well name the same entry again. */
   private readonly chosen = new Map<FormField, DictionaryItem>()
   private released = false
+  readonly rates: RateFiller
 
   constructor(
     private readonly row: RecordRowModel,
@@ -73,10 +65,7 @@ export class FieldRuleRunner {
     private readonly imported = new ImportWriting(),
     private readonly engine?: FormulaEngine,
   ) {
-    row.addRowHook('beforeSave', async () => {
-      await this.fillMissingRates()
-      return true
-    })
+    this.rates = new RateFiller(row, rules, imported, () => this.released)
   }
 
   /** Nothing that is on its way comes any more. */
@@ -94,14 +83,6 @@ export class FieldRuleRunner {
     return () => void (this.released = false)
   }
 
-  /** Fills the rates that belong to the currencies of a new record. */
-  async fillFirstRates(options?: RateOptions) {
-    for (const [name, { rates }] of Object.entries(this.rules)) {
-      const currency = rates && this.row.findFormField(name)
-      if (currency) await this.fillExchangeRates(rates, currency, options)
-    }
-  }
-
   follow(change: FieldChange) {
     const { field } = change
     const isImported = !!this.imported.fields
@@ -115,7 +96,7 @@ export class FieldRuleRunner {
       this.filled = undefined
     }
     if (rule.rates) {
-      this.row.saveAfter(this.fillExchangeRates(rule.rates, field))
+      this.row.saveAfter(this.rates.fill(rule.rates, field))
     }
     if (rule.importScheme && isImported) this.endReplaced(field)
     else if (rule.importScheme) this.row.saveAfter(this.importChosen(change))
@@ -237,51 +218,6 @@ export class FieldRuleRunner {
     }
   }
 
-  private async fillExchangeRates(
-    currencies: FieldSources,
-    currency: FormField,
-    options?: RateOptions,
-  ) {
-    const key = textOf(currency.value)
-    if (!key) return
-    const { fields } = this.imported
-    const rates = Object.entries(currencies).flatMap(([name, target]) => {
-      const field = this.row.findFormField(name)
-      return field ? { field, target, before: field.value } : []
-    })
-    // Whatever lacks its rate says so.
-    const failure: unknown = await loadCurrencyRates().catch((error) => error)
-    if (this.released || textOf(currency.value) !== key) return
-    // Without an answer nobody knows whether they are to be had.
-    const isLost = failure instanceof RequestError && failure.mayHaveArrived
-    const filling = { mayLack: !isLost && options?.mayLack, isUnknown: !!failure }
-    for (const { field, target, before } of rates) {
-      // The user can have typed one meanwhile. What a new row begins with is none, and nor is 0.
-      const isTyped = field.assigned && field.value !== before
-      if (field.value && (isTyped || fields?.has(field))) continue
-      // Some bills have the same rate twice, and the one that they come from has it once.
-      const imported = rates.find(
-        (other) => other.target === target && other.field.value && fields?.has(other.field),
-      )
-      const findRate = () => imported?.field.value ?? lookupExchangeRate(key, target)
-      asConsequence(currency, () => fillExchangeRate(field, findRate, filling))
-    }
-  }
-
-  /** They may have come by now. */
-  private async fillMissingRates() {
-    for (const [name, { rates = {} }] of Object.entries(this.rules)) {
-      const currency = this.row.findFormField(name)
-      const missing = Object.entries(rates).filter(([filled]) => {
-        const field = this.row.findFormField(filled)
-        return field?.emptyReason && field.value === undefined
-      })
-      if (currency && missing.length) {
-        await this.fillExchangeRates(Object.fromEntries(missing), currency)
-      }
-    }
-  }
-
   /** While a record is taken over, all other fields follow it: only another choice in its own counts, and at once. */
   private async importChosen(change: FieldChange) {
     const { field } = change
@@ -374,24 +310,6 @@ export function holdChoice(error: unknown, field: FormField) {
 function tellFailure(error: unknown, ...chosen: (FormField | undefined)[]) {
   for (const field of chosen) if (field) field.isIncomplete = true
   showFailure(error)
-}
-
-/** The rate of the former currency would be worse than none. */
-function fillExchangeRate(
-  field: FormField,
-  findRate: () => FieldValue,
-  { mayLack, isUnknown }: RateOptions,
-) {
-  field.emptyReason = ''
-  try {
-    field.setFormFieldValue(findRate())
-  } catch (error) {
-    if (mayLack) return debugLog(error)
-    // A company that needs none of a currency sets none.
-    if (isUnknown || field.required) field.emptyReason = reasonOf(error)
-    field.setFormFieldValue(undefined)
-    if (field.is_visible) showFailure(error)
-  }
 }
 
 /** Empty for a text that was only typed: it names no record. */

@@ -7,7 +7,7 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { PickOption } from '@/ui/sheets'
 import type { AutoNumberField, NumberedRecord } from '../auto-numbers/auto-number-field'
 import { findKeyOfCaption } from './caption-keys'
-import { currentCause } from './causes'
+import { currentCause, type ValueLack, type ValueOrigin } from './causes'
 import {
   convertFieldValue,
   formatFieldDateValue,
@@ -50,19 +50,12 @@ export interface NewValue {
 export class FormField {
   /** What is being typed, until the input is left. */
   private typedText: string | undefined
-  /** What it got last because it follows from other fields. */
-  private workedOut: { value: FieldValue } | undefined
-  private isEntered = false
   private givenLink: FormField | undefined
-  /** The choice whose data have not come. */
-  private unanswered: { value: FieldValue } | undefined
   /** What the page has said of it, whatever its form says. */
   private readonly wanted: Partial<Record<'is_visible' | 'is_readonly' | 'required', boolean>> = {}
 
-  /** The one whose change has led to the new value; missing where somebody has written that himself. */
-  cause: FormField | undefined
-  /** Whether something that follows from its value has not come: the same can then be chosen again. */
-  isIncomplete = false
+  /** Replaced, never changed: who remembers it can give it back. */
+  origin: ValueOrigin = {}
 
   // What a page may want besides.
   validators: readonly FieldValidator[] = noValidators
@@ -75,8 +68,6 @@ export class FormField {
   dictionaryItemProvider: (() => readonly DictionaryItem[]) | undefined
   /** The page's own way to choose, in place of the editor's. */
   openPicker: (() => void) | undefined
-  /** Why the program could not fill it: told as long as it is empty. */
-  emptyReason = ''
   /** A button beside the input, where a page has a second way to fill the field. */
   sideAction: { title: string; run: () => unknown } | undefined
   /** A CSS colour. */
@@ -121,13 +112,37 @@ export class FormField {
     this.wanted.required = value
   }
 
+  /** The one whose change has led to the new value; missing where somebody has written that himself. */
+  get cause() {
+    return this.origin.cause
+  }
+
+  /** Whether something that follows from its value has not come: the same can then be chosen again. */
+  get isIncomplete() {
+    return !!this.origin.lack?.isIncomplete
+  }
+
+  set isIncomplete(isIncomplete) {
+    this.noteLack({ isIncomplete })
+  }
+
   /** Whether the record still holds what belongs to its former value: nobody can save that. Who goes back to that one can. */
   get isUnanswered() {
-    return !!this.unanswered && this.unanswered.value === this.value
+    const unanswered = this.origin.lack?.unanswered
+    return !!unanswered && unanswered.value === this.value
   }
 
   set isUnanswered(isUnanswered) {
-    this.unanswered = isUnanswered ? { value: this.value } : undefined
+    this.noteLack({ unanswered: isUnanswered ? { value: this.value } : undefined })
+  }
+
+  /** Why the program could not fill it: told as long as it is empty. */
+  get emptyReason() {
+    return this.origin.lack?.emptyReason ?? ''
+  }
+
+  set emptyReason(emptyReason) {
+    this.noteLack({ emptyReason })
   }
 
   get field_name() {
@@ -200,7 +215,7 @@ export class FormField {
 
   /** Whether the user has had a hand in that. */
   get isChangedByUser() {
-    return this.assigned && this.isEntered
+    return this.assigned && !!this.origin.isEntered
   }
 
   /** A value from the program: it is converted, counts as a change, and is announced. */
@@ -210,16 +225,17 @@ export class FormField {
   }
 
   /** The same with the field of another version of the record: its value is right already, and what it lacks still is so. */
-  takeOver({ value, typedText, isIncomplete, isUnanswered, emptyReason }: FormField) {
+  takeOver({ value, typedText, origin: { lack } }: FormField) {
     this.assign(value)
-    Object.assign(this, { typedText, isIncomplete, isUnanswered, emptyReason })
+    this.typedText = typedText
+    this.origin = { ...this.origin, lack }
     this.row.announceChange({ field: this })
   }
 
   /** A value that follows from other fields, and does so anew when these change. */
   workOut(value: unknown) {
     this.assign(convertFieldValue(this.definition, value))
-    this.workedOut = { value: this.value }
+    this.origin = { ...this.origin, workedOut: { value: this.value } }
     this.row.announceChange({ field: this })
   }
 
@@ -231,7 +247,7 @@ export class FormField {
 
   /** It follows from nothing any more: what was worked out last stays, as if the user had written it. */
   keepResult() {
-    this.workedOut = undefined
+    this.origin = { ...this.origin, workedOut: undefined }
   }
 
   /** A value as a record has it: no change, and nobody is told. */
@@ -376,24 +392,10 @@ export class FormField {
     this.typedText = undefined
   }
 
-  /** Where its value comes from, and what is wrong with that. */
-  get origin() {
-    const { workedOut, isEntered, unanswered, cause, isIncomplete, emptyReason } = this
-    return { workedOut, isEntered, unanswered, cause, isIncomplete, emptyReason }
-  }
-
-  /** Without one the value is that of the record. */
-  restoreOrigin(origin: Partial<FormField['origin']> = {}) {
-    const { workedOut, isEntered = false, unanswered, cause } = origin
-    const { isIncomplete = false, emptyReason = '' } = origin
-    Object.assign(this, { workedOut, isEntered, unanswered, cause, isIncomplete, emptyReason })
-  }
-
   /** What it holds is the record's own from now on. */
   forgetEntry() {
     this.forgetTypedText()
-    this.isEntered = false
-    this.cause = undefined
+    this.origin = { lack: this.origin.lack }
   }
 
   /** Takes what was chosen other than from a dictionary; undefined clears the field. */
@@ -444,8 +446,12 @@ export class FormField {
   }
 
   private get holdsResult() {
-    const { assigned, workedOut, value } = this
-    return assigned && !!workedOut && workedOut.value === value
+    const { assigned, origin, value } = this
+    return assigned && !!origin.workedOut && origin.workedOut.value === value
+  }
+
+  private noteLack(lack: ValueLack) {
+    this.origin = { ...this.origin, lack: { ...this.origin.lack, ...lack } }
   }
 
   private take(value: FieldValue) {
@@ -454,7 +460,7 @@ export class FormField {
   }
 
   private announceEntry(item?: DictionaryItem, others?: readonly FormField[]) {
-    this.isEntered = true
+    this.origin = { ...this.origin, isEntered: true }
     this.row.notifyEditorChange({ field: this, item }, others)
   }
 
@@ -517,11 +523,10 @@ export class FormField {
     if (!this.assigned) this.row.loadedValues.set(dataKey, this.value)
     this.row.data[dataKey] = value
     this.typedText = undefined
-    this.workedOut = undefined
-    this.isIncomplete = false
-    this.isUnanswered = false
     const cause = currentCause()
-    this.cause = cause === this ? undefined : cause
+    const { emptyReason, origin } = this
+    const { isEntered } = origin
+    this.origin = { isEntered, cause: cause === this ? undefined : cause, lack: { emptyReason } }
     this.autoNumber?.forgetAllocation()
   }
 

@@ -59,7 +59,12 @@ class ImportantFields {
   }
 
   /** The addresses of a customer's people if the user may not see them, wherever he comes from. */
-  async findSecretAddresses(id: number) {
+  findSecretAddresses(id: number) {
+    const load = () => this.loadSecretAddresses(id)
+    return loadCached(`${TABLE} ${id}`, load, this.session)
+  }
+
+  private async loadSecretAddresses(id: number) {
     await this.load()
     if (!this.namesOf('contact').includes('linkemail')) return []
     const data = { bill_id: id }

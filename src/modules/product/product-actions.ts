@@ -10,7 +10,7 @@ import { pickProductType } from '@/dict/product-types'
 import type { ProductType, TypeKind } from '@/dict/product-types/product-type'
 import { getProductTypeOfProduct } from '@/dict/product-types/product-type-tree'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
-import { showWarningToast } from '@/ui/overlay'
+import { showErrorToast, showWarningToast } from '@/ui/overlay'
 import { waitForResult, runOperation } from '@/ui/overlay/run-operation'
 import { openModulePage } from '@/bills/registry/module-handlers'
 
@@ -53,6 +53,21 @@ export const mayAddTo = (folder: ProductType | undefined) =>
   (folder.typeKind === 'tkShare'
     ? folder.canInsert
     : hasUserRight(newProductRights[folder.typeKind]))
+
+/** The list that everybody begins with holds products of all folders: a new one can be filed in any that takes it. */
+export const mayAddFrom = (place: ProductType | undefined) =>
+  place?.typeKind === 'tkRecently'
+    ? Object.values(newProductRights).some((right) => hasUserRight(right))
+    : mayAddTo(place)
+
+/** Where a new product is filed: in the folder that is open, or in one that the user chooses. */
+export async function findFolderForNew(open?: ProductType) {
+  if (mayAddTo(open)) return open
+  const folder = await pickProductType({ mode: 'smOrdinary' })
+  if (!folder || mayAddTo(folder)) return folder
+  showErrorToast(translateKey('shared.folder_closed'))
+  return undefined
+}
 
 /** What can be done with one product, in a list and on its page. */
 export class ProductActions {

@@ -10,7 +10,7 @@ import { OperatorFilter } from '@/bills/list/operator-filter'
 import type { SortMenuSection } from '@/bills/list/sort-filter-menu'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { FolderFilter } from './folder-filter'
-import { isBox, mayAddTo } from './product-actions'
+import { findFolderForNew, isBox, mayAddFrom } from './product-actions'
 import { fileNewProduct } from './product-head'
 import { ProductRows } from './product-rows'
 import ProductGrid from './ProductGrid.vue'
@@ -87,12 +87,12 @@ export class ProductListPage extends BillListPage {
   }
 
   protected override mayAdd() {
-    return mayAddTo(this.folders.folder)
+    return mayAddFrom(this.folders.folder)
   }
 
-  protected override get newBillOptions() {
-    const { folder } = this.folders
-    return { fill: ({ head }: Bill) => head && folder && fileNewProduct(head, folder) }
+  protected override async beginNewBill() {
+    const folder = await findFolderForNew(this.folders.folder)
+    return folder && { fill: ({ head }: Bill) => head && fileNewProduct(head, folder) }
   }
 
   protected override createRows(model: ModuleModel, options: BillRowsOptions) {

@@ -66,7 +66,7 @@ export function specificationApproval(row: JsonMap, block: BillBlock): SwipeActi
     const now = await fetchSpecification(block, id)
     const shown = block.table.rows.get(id)
     const fields = block.fields.filter(({ dataKey }) => dataKey !== 'specapprovestatus')
-    if (!now || !shown || showSame(fields, shown.received, now.received)) return true
+    if (!now || !shown || showSame(fields, shown.received, now.received)) return
     if (!shown.isModified) shown.replaceFormData(now.received)
     block.table.announceRows()
     throw new Error(translateKey('common.changed_meanwhile'))

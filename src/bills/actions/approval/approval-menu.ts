@@ -27,7 +27,7 @@ export async function buildApprovalMenu(
       recheck: (isDone) => tellCurrentState(model, record, listener, isDone ? {} : undefined),
       async check() {
         const changed = await findChanged(model, record, seen)
-        if (!changed) return true
+        if (!changed) return
         await tellCurrentState(model, record, listener, changed)
         throw new Error(translateKey('common.changed_meanwhile'))
       },

@@ -1,11 +1,10 @@
 import { defineAsyncComponent } from 'vue'
 import type { JsonMap } from '@/core/json'
 import { fireAppEvent } from '@/core/events'
-import { RequestError } from '@/core/requests'
 import { translateKey } from '@/core/translations'
 import { showBottomSheetPanel } from '@/ui/dialogs'
 import { unsentTexts } from '@/ui/dialogs/unsent-texts'
-import { showSuccessToast, showWarningToast } from '@/ui/overlay'
+import { showWarningToast } from '@/ui/overlay'
 import { waitForResult } from '@/ui/overlay/run-operation'
 import type { ApprovalOperationKind } from '../../model/approval-rules'
 import { runSentOperation } from '../sent-operation'
@@ -40,8 +39,8 @@ export const approvalOperationCaption = (operation: ApprovalOperationKind) =>
 const decisions: readonly ApprovalOperationKind[] = ['aotPass', 'aotReturnDraft']
 
 interface Checks {
-  /** Asked before a decision: tells whether it may be sent, or fails with the reason why not. */
-  check?: () => Promise<boolean>
+  /** Asked before a decision: fails with the reason why it may not be sent. */
+  check?: () => Promise<void>
   /**
    * Asked later if no answer came: tells whether the records have gone on. `isDone`: the operation has been carried out,
    * which need not show in them.
@@ -80,41 +79,21 @@ export async function showApprovalSheet(
   unsent.set(purpose, answer.opinion)
   const tell = () => fireAppEvent(new ApprovalsChanged(new Map([[review.audit_type, ids]])))
   const hasArrived = () => review.hasArrived({ operation, ids })
-  let isDoneBefore = false
+  let rows: readonly JsonMap[] | undefined
   const mayRun = await waitForResult(async () => {
-    isDoneBefore = await hasArrived()
-    if (isDoneBefore) return true
-    const [isAllowed = true] = await Promise.all([
-      decisions.includes(operation) ? check?.() : undefined,
-      review.noteLog({ operation, ids }),
-    ])
-    return isAllowed
+    if (await hasArrived()) rows = []
+    else if (decisions.includes(operation)) await check?.()
+    return true
   })
   if (!mayRun) return undefined
-  if (isDoneBefore) {
-    showSuccessToast(translateKey('common.success'))
-    unsent.delete(purpose)
-    tell()
-    return []
-  }
 
-  let rows: readonly JsonMap[] | undefined
-  const execute = async (signal: AbortSignal) => {
-    try {
-      return (rows = await review.executeReview({ operation, ids, ...answer }, signal))
-    } catch (error) {
-      // The last try may have been slower than the question what has become of it.
-      const isRefused = error instanceof RequestError && !error.mayHaveArrived
-      if (isRefused && (await hasArrived())) return (rows = [])
-      throw error
-    }
-  }
+  const execute = async (signal: AbortSignal) =>
+    (rows ??= await review.executeReview({ operation, ids, ...answer }, signal))
   const isDone = await runSentOperation(title, execute, async () => {
     const hasArrivedMeanwhile = await hasArrived()
     const hasGoneOn = await recheck(hasArrivedMeanwhile)
     const isKnown = hasArrivedMeanwhile || hasGoneOn
     if (isKnown) {
-      review.forget({ operation, ids })
       unsent.delete(purpose)
       tell()
     }
