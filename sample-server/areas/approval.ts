@@ -96,6 +96,13 @@ export function approvalLogOf(store: Store, module: BillModule, row: Row) {
   return kept.length ? kept : approvalHistory(module, id, row)
 }
 
+/** Has the log of a bill go on from what had happened before the server kept one. */
+export function beginApprovalLog(store: Store, module: BillModule, row: Row) {
+  const log = approvalLogOf(store, module, row)
+  const [first] = log
+  if (first && !store.approvalLog.includes(first)) store.approvalLog.push(...log)
+}
+
 function toEntry(row: Row, module: BillModule, user: User) {
   const { opcode, opname } = row
   return {

@@ -12,7 +12,7 @@ import {
   type ImportSelection,
 } from '../data/imports.ts'
 import { customer } from '../data/modules/customer.ts'
-import { toPacking } from '../data/modules/goods.ts'
+import { sumOf, toPacking } from '../data/modules/goods.ts'
 import { suppliedBy } from '../data/modules/imports.ts'
 import type { Row } from '../data/modules/module.ts'
 import { product, withProduct } from '../data/modules/product.ts'
@@ -28,6 +28,12 @@ const selectionFields = { select_kind: 'integer', query_kind: 'integer' } as con
 /** The values of a field by which rows are asked for. */
 const askedFields = { field_name: 'text', data: 'texts' } as const
 type Asked = Body<typeof askedFields>
+
+/** Their amounts belong to the whole: they come with the first of the goods, and not again with what is left. */
+function costsOf(costs: Row[], goods: Row[], left: Row[]) {
+  if (sumOf(left, 'amount') === sumOf(goods, 'amount')) return costs
+  return costs.map((row) => ({ ...row, discountamt: 0, commamt: 0 }))
+}
 
 const mayTake = (user: User, { ofSuppliers, module }: ImportDetail) =>
   ofSuppliers || mayOpen(user, module)
@@ -62,7 +68,10 @@ export default (store: Store): Area => {
     const goodsOf = goodsFor(detail)
     return heads.flatMap((head) => {
       const above = showRecord(head, module, user)
-      return goodsOf(records.rowsOf(table, head).filter(isAsked))
+      const rows = records.rowsOf(table, head).filter(isAsked)
+      const goods = table === 'cost' ? records.rowsOf('product', head) : rows
+      const left = goodsOf(goods)
+      return (table === 'cost' ? costsOf(rows, goods, left) : left)
         .map((row) => without(row, hidden))
         .map((row) => (module === product ? withProduct(row, above) : { ...above, ...row }))
     })

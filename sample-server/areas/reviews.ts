@@ -8,7 +8,7 @@ import { billModules } from '../data/modules/index.ts'
 import type { Row } from '../data/modules/module.ts'
 import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
-import { approvalLogOf } from './approval.ts'
+import { approvalLogOf, beginApprovalLog } from './approval.ts'
 import { findRecord, showRecord } from './bills.ts'
 
 const flow = { flow_id: 1, flow_name: '部门经理审批' }
@@ -65,6 +65,7 @@ export default (store: Store): Area => ({
         for (const row of bills) records.put(row)
         throw error
       }
+      for (const row of bills) beginApprovalLog(store, module, row)
       for (const { row, caption } of reviews) {
         store.approvalLog.push({
           id: store.approvalLog.length + 1,

@@ -6,7 +6,7 @@ import { approverOf } from './approval.ts'
 const hour = 3_600_000
 
 const hoursAfter = (time: unknown, hours: number) =>
-  formatDateTime(Date.parse(`${time}`.replace(' ', 'T')) + hours * hour)
+  formatDateTime(Math.min(Date.parse(`${time}`.replace(' ', 'T')) + hours * hour, Date.now()))
 
 /** The time of some is the day that they are for. */
 const madeAt = ({ timeField }: BillModule, row: Row) => row.createtime ?? row[timeField]

@@ -209,8 +209,8 @@ function fromBills(module: BillModule, source: BillModule, given: Import): Impor
   const parts: Record<string, () => ImportDetail> = {
     // Discount and commission as they were agreed.
     cost: () => costs(`${rates} discountamt commamt commmoneyone commmoneytwo`),
-    // Amounts belong to the whole: they would come again with each part of the goods.
-    rates: () => costs(rates),
+    // The amounts come with the first part of the goods alone.
+    rates: () => ({ ...costs(`${rates} discountamt commamt`), leftBy }),
     // Those that the user has typed stay as they are; others follow the goods again.
     sums: () => ({
       id: kind * 100 + 6,

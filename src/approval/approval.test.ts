@@ -32,6 +32,7 @@ const moduleOf = (id: number) => {
   return module
 }
 const contracts = server.store.recordsOf(moduleOf(1700))
+const put = contracts.put.bind(contracts)
 const pending = { status: '0', approvestatus: '1', execstatus: '0', opcode: 'xuhan' }
 
 /** The manager's page with his contracts, of which the first few are chosen. */
@@ -64,14 +65,30 @@ function log(bill_id: number | undefined, [op_code, op_name]: [string, string], 
   })
 }
 
+/** The server does what it is told next, and then can't be reached any more. */
+function breakOff() {
+  server.disturb('review/exec', { loseAnswer: true })
+  vi.spyOn(contracts, 'put').mockImplementationOnce((row) => {
+    for (const path of ['approval/get-data', 'approval/log']) server.disturb(path, unreachable)
+    return put(row)
+  })
+}
+const unreachable = { status: 503, body: '{}' }
+const noAnswer = 'common.request_server_error\ncommon.may_be_done'
+
+function reconnect() {
+  for (const path of ['review/exec', 'approval/get-data', 'approval/log']) server.disturb(path)
+}
+
 const ends = () => told.map(({ end, reason = '' }) => [end, reason])
 const countSent = (wanted = 'review/exec') =>
   server.requests.filter(({ path }) => path === wanted).length
 
 beforeEach(() => {
   told = []
-  for (const path of ['review/exec', 'approval/get-data', 'approval/log']) server.disturb(path)
+  reconnect()
 })
+afterEach(() => vi.restoreAllMocks())
 
 test('each of many bills has an end of its own, whatever others have done meanwhile', async () => {
   const { page, list, ids } = await choose(5)
@@ -108,15 +125,17 @@ test('a lost answer is looked up, and never sent again before', async () => {
   expect(page.chosen).toHaveLength(2)
 
   // Now nothing can be looked up either: the rest isn't even sent.
-  server.disturb('approval/get-data', { status: 500, body: '{}' })
+  breakOff()
   let sent = countSent()
   await page.approve('aotPass', page.chosen)
-  expect(ends().map(([end]) => end)).toEqual(['failed', 'failed'])
+  expect(ends()).toEqual([
+    ['failed', expect.stringContaining('common.may_be_done')],
+    ['failed', ''],
+  ])
   expect(countSent()).toBe(sent + 1)
   expect(page.chosen).toHaveLength(2)
 
-  server.disturb('approval/get-data')
-  server.disturb('review/exec')
+  reconnect()
   // An approval leaves its traces in the bill.
   change(ids[1], { contractmoney: 1 })
   sent = countSent()
@@ -131,10 +150,8 @@ test('a lost answer is looked up, and never sent again before', async () => {
 
 describe('where the next step of an approval is the same user’s', () => {
   beforeEach(() => {
-    const put = contracts.put.bind(contracts)
     vi.spyOn(contracts, 'put').mockImplementation((row) => put(Object.assign(row, pending)))
   })
-  afterEach(() => vi.restoreAllMocks())
 
   test('a bill stays in his list, and no try passes more than one step', async () => {
     const { page, list, ids } = await choose(2)
@@ -158,7 +175,19 @@ describe('where the next step of an approval is the same user’s', () => {
     // This one doesn't arrive.
     server.disturb('review/exec', { status: 503, body: '{}' })
     await page.approve('aotPass', chosen ? [chosen] : [])
-    expect(ends()).toEqual([['failed', 'common.request_server_error']])
+    expect(ends()).toEqual([['failed', noAnswer]])
+  })
+
+  test('whoever opens the list anew takes no step again that was never answered', async () => {
+    const { page, ids } = await choose(1)
+    breakOff()
+    await page.approve('aotPass', page.chosen)
+    expect(ends().map(([end]) => end)).toEqual(['failed'])
+    reconnect()
+    const [again, sent] = [await choose(1), countSent()]
+    await again.page.approve('aotPass', again.page.chosen)
+    expect([overlay.content?.text, countSent()]).toEqual(['common.success', sent])
+    expect(again.list.entries.findRow(ids[0] ?? 0)).toBeDefined()
   })
 
   test.each([
@@ -171,7 +200,7 @@ describe('where the next step of an approval is the same user’s', () => {
     server.disturb('approval/log', answer)
     server.disturb('review/exec', { status: 503, body: '{}' })
     await page.approve('aotPass', chosen)
-    expect(ends()).toEqual([['failed', 'common.request_server_error']])
+    expect(ends()).toEqual([['failed', noAnswer]])
     server.disturb('review/exec')
     told = []
     const sent = countSent()
@@ -184,12 +213,10 @@ test('who rejects a bill once more without an answer doesn’t reject what was m
   const { page, ids } = await choose(2)
   const { chosen } = page
   const [first = 0, second = 0] = ids
-  server.disturb('review/exec', { loseAnswer: true })
-  server.disturb('approval/get-data', { status: 503, body: '{}' })
+  breakOff()
   await page.approve('aotReturnDraft', chosen.slice(0, 1))
-  expect(ends()).toEqual([['failed', 'common.request_server_error']])
-  server.disturb('review/exec')
-  server.disturb('approval/get-data')
+  expect(ends().map(([end]) => end)).toEqual(['failed'])
+  reconnect()
   expect(contracts.find(first)).toMatchObject({ approvestatus: '0' })
 
   for (const id of [first, second]) change(id, { ...pending, contractmoney: 4711 })
@@ -205,11 +232,9 @@ test('who rejects a bill once more without an answer doesn’t reject what was m
 test('a bill that was submitted anew since the answer got lost is passed anew', async () => {
   const { page, ids } = await choose(1)
   const [id = 0] = ids
-  server.disturb('review/exec', { loseAnswer: true })
-  server.disturb('approval/get-data', { status: 503, body: '{}' })
+  breakOff()
   await page.approve('aotPass', page.chosen)
-  server.disturb('review/exec')
-  server.disturb('approval/get-data')
+  reconnect()
   log(id, ['xuhan', 'Hannah'], 1)
   change(id, pending)
   await page.approve('aotPass', page.chosen)
@@ -221,7 +246,7 @@ test('what the server does not accept stays in the list, what it could not do st
   const [chosen] = page.chosen
   server.disturb('review/exec', { status: 503, body: '{}' })
   await page.approve('aotReturnDraft', page.chosen)
-  expect(ends()).toEqual([['failed', 'common.request_server_error']])
+  expect(ends()).toEqual([['failed', noAnswer]])
   expect(page.chosen).toEqual([chosen])
 
   const body = JSON.stringify({ err_code: 403, err_msg: 'No right', result: null })

@@ -1,10 +1,12 @@
 import { textOf, type JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
 import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase, reasonOf } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { ReviewModel } from '@/bills/model/review-model'
 import { approvalOperationKinds, type ApprovalOperationKind } from '@/bills/model/approval-rules'
+import { withDoubt } from '@/ui/overlay/run-operation'
 
 /** What the user says to bills. */
 export interface Decision {
@@ -59,15 +61,14 @@ export class ReviewSender {
       if (!rows) throw new Error(translateKey('common.request_exception'))
       return { end: 'done', told: rows[0] }
     } catch (problem) {
-      const reason = reasonOf(problem)
+      const reason = reasonOf(withDoubt(problem, translateKey('common.may_be_done')))
       const isRefusal = problem instanceof RequestError && !problem.mayHaveArrived
+      const failure: Ending = { end: isRefusal ? 'refused' : 'failed', reason }
       try {
-        const ending = await this.findEnding(id, operation, reason)
-        return ending ?? { end: isRefusal ? 'refused' : 'failed', reason }
+        return (await this.findEnding(id, operation, reason)) ?? failure
       } catch (error) {
-        if (isRefusal) throw error
-        const doubt = translateKey('common.may_be_done')
-        return { end: 'failed', reason: `${reason}\n${doubt}`, isCutOff: true }
+        debugLog('findEnding: ', error)
+        return { ...failure, isCutOff: true }
       }
     }
   }

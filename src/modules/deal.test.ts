@@ -116,6 +116,28 @@ test.each([
   expect(page.head.data.contractno).toBe(numbers.join())
 })
 
+test('a discount and a commission by sum go with the first part of the goods, and with no other', async () => {
+  await signIn('boss')
+  const contracts = server.store.recordsOf(saleData)
+  const leftOf = server.store.leftBy([3000, 3001])
+  const sold = contracts.heads.findLast((one) => {
+    const goods = contracts.rowsOf('product', one)
+    return one.execstatus === '1' && leftOf(goods).length === goods.length
+  })
+  const [agreed, none] = [
+    { discountamt: 20, commamt: 12.5 },
+    { discountamt: 0, commamt: 0 },
+  ]
+  const costs = contracts.rowsOf('cost', sold ?? {})
+  contracts.putRows('cost', sold ?? {}, [{ ...costs[0], ...agreed, caldiscounttype: 3 }])
+  for (const amounts of [agreed, none]) {
+    const page = await makeFrom(shipment, 300101, sold ?? {})
+    type(firstOf(page), { goodsnum: '1' })
+    const { rowsOf } = await save(page, shipmentData)
+    expect(rowsOf('cost')).toMatchObject([amounts])
+  }
+})
+
 test('what an inspection has found is written down once the inspection is approved', async () => {
   await signIn('buyer')
   const bought = server.store.recordsOf(purchaseData).heads.find((bill) => bill.execstatus === '1')

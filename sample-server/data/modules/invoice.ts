@@ -104,7 +104,7 @@ const income: Part = (bill) => ({
 
 /** Suppliers invoice what has been declared to the customs. */
 export const invoice = billModule(3103, {
-  caption: { zh: '开票通知', en: 'Invoice' },
+  caption: { zh: '开票通知', en: 'Invoice notice' },
   prefix: 'IV',
   head: `noticeno noticedate! producername! producerid! linker linkemail signfactoryname SaleContractNo CustContractNo
     opcode! opname invoicetype invoicingtype moneykind! exchangerate rmbrate usdrate noticemoney remark`,

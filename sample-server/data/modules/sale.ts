@@ -97,6 +97,9 @@ export const sale = billModule(1700, {
     moneykindid! exchangerate pricetermid paymodel trademode usdrate trafficmode boxmodelid batchmode transfermode
     deliverydate contractmoney chgno contractid inspector _inspector remark`,
   words: {
+    // Its own ones, of which there is one each.
+    contractno: ['合同号', 'Contract no.', 'text', { length: 50 }],
+    custcontractno: ['客户合同号', "Customer's contract no.", 'text', { length: 50 }],
     inspector: [
       '验货编号',
       'Inspection no.',

@@ -251,7 +251,10 @@ describe('an operation of the approval', () => {
     const record = makeContract(pending)
     const put = contracts().put.bind(contracts())
     const store = vi.spyOn(contracts(), 'put')
-    store.mockImplementation((row) => put(Object.assign(row, pending)))
+    store.mockImplementation((row) => {
+      server.disturb('approval/log', { status: 503, body: '{}' })
+      return put(Object.assign(row, pending))
+    })
     server.disturb('review/exec', { loseAnswer: true })
     const { choose, listener } = await open(record)
     const countSent = () => server.requests.filter(({ path }) => path === 'review/exec').length
@@ -264,8 +267,15 @@ describe('an operation of the approval', () => {
     expect(overlay.content?.text).toContain('common.may_be_done')
     // Whoever shows the contract gets its log anew.
     expect(listener.onRecordSaved).toHaveBeenCalledTimes(1)
+    server.disturb('approval/log')
     await choose(pass)
     expect([overlay.content?.text, countSent()]).toEqual(['common.success', sent + 1])
+
+    // Where the log can be asked at once, nobody is left in doubt.
+    store.mockImplementation((row) => put(Object.assign(row, pending)))
+    answers.push(() => ({ opinion: '' }))
+    await choose(pass)
+    expect([overlay.content?.text, countSent()]).toEqual(['common.success', sent + 2])
     server.disturb('review/exec')
     store.mockRestore()
   })

@@ -324,6 +324,19 @@ describe('two who save the same contract', () => {
     expect(Number(storedSums?.tqty)).toBe(sum('goodsnum'))
   })
 
+  test('keep what an import of the other one has left as it was', async () => {
+    const id = await makeContract()
+    const [{ page: mine }, { page: theirs }] = [await open(id), await open(id)]
+    type(theirs.head, { remark: 'theirs' })
+    await theirs.save()
+    answers.push('yes')
+    await mine.edited.imports.importRecords(170002, { ids: ['580'] })
+    questions.mockClear()
+    await mine.save()
+    expect(questions).not.toHaveBeenCalled()
+    expect(await stored(id)).toMatchObject({ remark: 'theirs' })
+  })
+
   test.each([
     ['yes', 'mine', 9],
     ['no', 'theirs', 8],

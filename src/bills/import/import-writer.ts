@@ -2,6 +2,7 @@ import { toRaw } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { newDatedGuid } from '@/core/text/dated-guid'
+import { convertFieldValue } from '@/forms/fields/convert'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
@@ -155,7 +156,8 @@ export class ImportWriter {
     for (const { source: name, target, fixed } of keysFirst(mappings)) {
       const field = record.findFormField(target)
       if (!field || name === newGuid || name === newMasterGuid || kept.includes(field)) continue
-      field.setFormFieldValue(fixed ?? source[name])
+      const value = fixed ?? source[name]
+      if (!isAsStored(field, value)) field.setFormFieldValue(value)
       filled.set(field, field.value)
       this.values.push({ block: table, row: record, fieldName: target })
     }
@@ -243,6 +245,10 @@ export class ImportWriter {
     }
   }
 }
+
+/** Who saves a record does not mean what an import has left as it was: a colleague can have changed that since. */
+const isAsStored = ({ row, assigned, definition, value }: FormField, imported: unknown) =>
+  row.recordId > 0 && !assigned && textOf(convertFieldValue(definition, imported)) === textOf(value)
 
 const rowsByGuid = (block: BillBlock | undefined) =>
   new Map([...(block?.table.rows.values() ?? [])].map((row) => [textOf(row.data.recguid), row]))

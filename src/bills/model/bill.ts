@@ -1,4 +1,4 @@
-import { textOf, type JsonMap } from '@/core/json'
+import { listMaps, textOf, type JsonMap } from '@/core/json'
 import { Model } from '@/core/model'
 import { currentSession, type UserSession } from '@/core/session'
 import { translateKey } from '@/core/translations'
@@ -7,9 +7,17 @@ import { RowModels } from '@/forms/record/row-models'
 import type { FormulaHead } from '@/formulas/page'
 import type { BillBlock } from './bill-block'
 import { buildBlocks } from './build-blocks'
-import { fetchRecord } from './fetch-record'
+import { pathOf, type BillModule } from './module'
 import type { ModuleModel } from './module-model'
+import { withPlainGuids } from './plain-guids'
 import { TableForms } from './table-forms'
+
+interface RecordRequest {
+  session?: UserSession | undefined
+  /** What it says besides. */
+  query?: JsonMap | undefined
+  signal?: AbortSignal | undefined
+}
 
 /** One record of a module with all its parts, to look at or to edit. */
 export class Bill extends Model implements FormulaHead {
@@ -125,3 +133,17 @@ export class Bill extends Model implements FormulaHead {
 /** Goods and their sums for example: they change with the bill also where the company hides them. */
 const isNeeded = ({ isCard, kind }: BillBlock) =>
   !kind.isOnlyToView && (!!kind.goods || (isCard && !!kind.rows?.follow))
+
+/** A record as the server has it now; undefined for one that is gone. */
+export async function fetchRecord(
+  module: BillModule,
+  id: number,
+  { session = currentSession(), query, signal }: RecordRequest = {},
+) {
+  const data = { ...(module.recordQuery?.(id) ?? { bill_id: id }), ...query }
+  const answer = await session.loadData(pathOf(module, 'get'), { data, signal })
+  // Some servers answer without a record, or with one that holds nothing; others with all that belong together.
+  const records = [answer, ...listMaps(answer?.data)]
+  const found = records.find((record) => Number(record?.[module.fields.id]) === id)
+  return found && withPlainGuids(found)
+}

@@ -61,6 +61,12 @@ export interface EditRules {
   /**
    * Called once for each record of the bill. What it watches with `watch` is watched until the bill closes, so values can
    * follow from other records.
+   *
+   * What rules must remember of a record, such as the customer whose texts it has, they keep in a `WeakMap` by its row or
+   * field, and nobody else knows of that. If somebody else has saved meanwhile, the user's changes go into new rows, of which
+   * nothing is remembered yet: so begin here, with what the row holds by now. If he gives up what he has done to a row, its
+   * values go back and the memory stays: so keep with it which value it belongs to, and pass it over when the field holds
+   * another one.
    */
   follow?: (row: RecordRowModel, place: RecordPlace) => void
   /** What is still missing once an import has filled the record, by its `import_detail_id`. */

@@ -348,9 +348,6 @@ export class ServerRequests extends Model {
     if (code === UNAUTHORISED) return this.renewToken(used, { background })
     const isAccepted = this.token === used ? await this.checkToken(used) : undefined
     if (isAccepted === false) return this.renewToken(used, { background })
-    // Servers also accept one that they only exchange any more.
-    const mayBeOver = isAccepted && Date.now() - this.takenAt > HOUR
-    if (mayBeOver && this.token === used) await this.refreshToken().catch(debugLog)
     return !!this.token && this.token !== used
   }
 
@@ -360,8 +357,15 @@ export class ServerRequests extends Model {
     if (lastCheck?.token === token && Date.now() - lastCheck.askedAt < MINUTE) {
       return lastCheck.isAccepted
     }
-    const isAccepted = this.isTokenAccepted()
+    const isAccepted = this.judgeToken()
     this.lastCheck = { token, askedAt: Date.now(), isAccepted }
+    return isAccepted
+  }
+
+  private async judgeToken() {
+    const isAccepted = await this.isTokenAccepted()
+    // Servers also accept one that they only exchange any more.
+    if (isAccepted && Date.now() - this.takenAt > HOUR) await this.refreshToken().catch(debugLog)
     return isAccepted
   }
 

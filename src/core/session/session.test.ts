@@ -153,6 +153,14 @@ describe('the stored session', () => {
       expect(counts()).toEqual([2, 1, 1])
     })
 
+    it('its token is old, and the server keeps to it', async () => {
+      vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * 3_600_000 })
+      server.disturb('token/refresh', { body: '{"err_code":5,"err_msg":"still good"}' })
+      for (const _ of [1, 2]) await expect(names()).rejects.toThrow('no')
+      server.disturb('token/refresh')
+      expect(counts()).toEqual([2, 1, 1])
+    })
+
     it.each([404, 500])('nobody knows, where the check ends with %d', async (status) => {
       server.disturb('login-check', { status })
       await expect(names()).rejects.toThrow('no')

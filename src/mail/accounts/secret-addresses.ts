@@ -1,5 +1,6 @@
 import { debugLog } from '@/core/log'
 import { perSession, type UserSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
 import { SECRET_TEXT } from '@/forms/display/shown-field'
 import { importantFields } from '@/modules/customer/important-fields'
 import { bareAddresses } from '../mime/addresses'
@@ -15,10 +16,11 @@ class SecretAddresses {
     for (const address of bareAddresses(list)) this.known.add(address.toLowerCase())
   }
 
-  /** A mail that was begun here doesn't tell whether its writer could see to whom it goes. */
+  /** What the user has begun himself doesn't tell whether he could see to whom it goes. */
   async findFor(mail: MailRecord) {
     const isAnswer = (mail.re_origin_id ?? 0) > 0
-    if (mail.in_out !== '1' || isAnswer || !hasCustomer(mail)) return
+    const isOwn = mail.in_out === '1' && equalsIgnoringCase(mail.op_code, this.session.userName)
+    if (!isOwn || isAnswer || !hasCustomer(mail)) return
     const found = importantFields(this.session).findSecretAddresses(mail.cust_id ?? 0)
     for (const list of (await found.catch(debugLog)) ?? []) this.keep(list)
   }
@@ -29,11 +31,16 @@ class SecretAddresses {
     return known.size > 0 && bareAddresses(list).some((one) => known.has(one.toLowerCase()))
   }
 
-  /** What a mail server refuses, it mostly repeats. */
   coverIn(text: string) {
     return text.replace(/[^\s<>(),;:"]+@[\w.-]*\w/g, (address) =>
       this.isIn(address) ? SECRET_TEXT : address,
     )
+  }
+
+  /** Passes a failure on without them: what a server refuses, it mostly repeats. */
+  readonly rethrow = (error: unknown): never => {
+    if (error instanceof Error) error.message = this.coverIn(error.message)
+    throw error
   }
 }
 

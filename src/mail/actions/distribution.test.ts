@@ -30,3 +30,25 @@ it.each([
   expect(onListChanged).not.toHaveBeenCalled()
   expect(stored).toMatchObject(change)
 })
+
+it.each([
+  ['he still sees', {}],
+  ['he sees no more', { body: '{"err_code":404,"err_msg":"no such mail"}' }],
+])(
+  'a mail that was given away without an answer, and that %s, leaves the list with the next try',
+  async (_, answer) => {
+    vi.mocked(openUserPicker).mockResolvedValue([{ key: 'linyue', text: '林悦' }])
+    const user = users.find(({ code }) => code === 'demo')
+    const [stored] = user ? await server.store.mail.mailsOf(user) : []
+    const mail = stored && (await fetchMailById(session, stored.id))
+    if (!mail) throw new Error('no mail')
+    const onListChanged = vi.fn()
+    server.disturb('mail/distribute', { loseAnswer: true })
+    await distributeMailTo(mail, onListChanged)
+    expect(onListChanged).not.toHaveBeenCalled()
+    server.disturb('mail/get', answer)
+    await distributeMailTo(mail, onListChanged)
+    expect(onListChanged).toHaveBeenCalledOnce()
+    for (const path of ['mail/distribute', 'mail/get']) server.disturb(path)
+  },
+)

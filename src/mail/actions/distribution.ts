@@ -50,10 +50,16 @@ async function findTargets(mail: MailRecord) {
   return warn(asExclamation(translateKey('mail.ineligible')))
 }
 
+/** The mail as it is now. Whoever gave it to somebody whose mails he may not see finds it no more. */
+async function findCurrent({ id }: MailRecord, onGone: () => void) {
+  const now = await findMailById(currentSession(), id ?? 0)
+  if (now) return now
+  onGone()
+  return warn(translateKey('mail.mail_gone'))
+}
+
 /** A mail that somebody has thrown away or given to another one meanwhile stays where it is. */
-async function isAsSeen(mail: MailRecord) {
-  const now = await findMailById(currentSession(), mail.id ?? 0)
-  if (!now) return warn(translateKey('mail.mail_gone'))
+function isAsSeen(mail: MailRecord, now: MailRecord) {
   const isSameOwner = equalsIgnoringCase(now.op_code ?? '', mail.op_code ?? '')
   if (isSameOwner && isDeleted(now) === isDeleted(mail)) return true
   Object.assign(mail, now)
@@ -63,9 +69,13 @@ async function isAsSeen(mail: MailRecord) {
 function distributeMail(mail: MailRecord, user: PickOption, onListChanged: () => void) {
   return runOperation(
     async () => {
-      if (!(await isAsSeen(mail))) return false
+      const now = await findCurrent(mail, onListChanged)
+      if (!now) return false
+      // An earlier try may have arrived though its answer didn't.
+      const isDone = equalsIgnoringCase(now.op_code, user.key)
+      if (!isDone && !isAsSeen(mail, now)) return false
       const data = { mail_id: mail.id, origin_opcode: mail.op_code, dest_opcode: user.key }
-      if (!(await currentSession().postForResult('mail/distribute', data))) return false
+      if (!isDone && !(await currentSession().postForResult('mail/distribute', data))) return false
       mail.op_code = user.key
       onListChanged()
       return true
@@ -91,7 +101,8 @@ export async function forwardMailInternally({ id, op_code }: MailRecord) {
 export async function mergeMail(mail: MailRecord, onListChanged: () => void) {
   await runOperation(
     async () => {
-      if (!(await isAsSeen(mail))) return false
+      const now = await findCurrent(mail, onListChanged)
+      if (!now || !isAsSeen(mail, now)) return false
       const place = await findPlace(mail)
       if (!place) return warn(translateKey('mail.no_mails_to_merge'))
       const data = { mail_id: mail.id, op_code: mail.op_code, ...place }

@@ -246,6 +246,10 @@ it('an address that was hidden where it was chosen stays so, whatever becomes of
   expect(shownIn(page)).toBe('******')
   await page.sendMailFromPage()
   expect(overlay.content?.text).toContain('nobody here is called ******')
+  server.disturb('mail/edit', { body: `{"err_code":1,"err_msg":"refused: <${linkemail}>"}` })
+  await page.sendByServer()
+  expect(overlay.content?.text).toContain('refused: <******>')
+  server.disturb('mail/edit')
 
   // Another device has only the draft, and what the server tells of the customer.
   const answer = (path: string, result: unknown) =>

@@ -9,7 +9,7 @@ import { showPaper, showTurnedColours } from '../html/night-colours'
 import { dissolveStyleSheets } from '../html/quotable-html'
 import { mailPage, sanitizeMailHtml } from '../html/safe-html'
 import { htmlToPlainText } from '../record/mail-body'
-import { keepCursor } from './cursor'
+import { keepCursor, putCursorBehind, textBefore } from './cursor'
 import { markQuotation } from './quotation'
 
 /** What can be switched on for the text at the cursor. */
@@ -59,6 +59,8 @@ export class HtmlEditor extends Model {
   changes = 0
   private content = ''
   private root: HTMLElement | undefined
+  /** What stood before the cursor in the page before: where it still does, one goes on there. */
+  private written = ''
   /** What whole replacements have taken away, and what undoing them has. */
   private readonly past: string[] = []
   private readonly future: string[] = []
@@ -99,6 +101,8 @@ export class HtmlEditor extends Model {
         if (sheet.textContent === mailStyle) sheet.remove()
       }
     })
+    const selection = this.root?.ownerDocument.getSelection()
+    this.written = selection ? textBefore(selection) : ''
     this.root = undefined
     const page = mailPage({ id: 'editor', style: mailStyle + editorStyle, body: this.content })
     // The same page again would not load anew, and nobody would hear of what is typed into it.
@@ -185,6 +189,7 @@ export class HtmlEditor extends Model {
     root.contentEditable = 'true'
     root.role = 'textbox'
     this.showPlaces()
+    putCursorBehind(this.written, page)
     page.execCommand('styleWithCSS', false, 'true')
     page.addEventListener('selectionchange', () => this.followSelection())
     page.addEventListener('click', (event) => event.preventDefault())

@@ -71,7 +71,7 @@ class MailSending {
     return saveComposedMail(this.session, composed, {
       ...options,
       findApprover: skipApproval ? undefined : findApprover,
-    })
+    }).catch(secretAddresses(this.session).rethrow)
   }
 
   /**
@@ -88,7 +88,8 @@ class MailSending {
     const recipients = [...message.to, ...message.cc].join(',')
     const sent = { report, recipients, isSent: true }
     if (await this.leavesCompany(message)) {
-      await this.sendMailBySmtp({ mail, message, account }, sent, { earlier, onProgress })
+      const sending = this.sendMailBySmtp({ mail, message, account }, sent, { earlier, onProgress })
+      await sending.catch(secretAddresses(this.session).rethrow)
     }
     await this.sentMails.put(sent)
     // From here on nothing may look as if the mail had stayed.
@@ -100,7 +101,10 @@ class MailSending {
   /** Lets the server send a stored mail. */
   async sendByServer(mail: MailRecord): Promise<boolean> {
     if (!(await this.isWanted(mail))) return false
-    return this.session.postForResult('mail/send-by-server', { mail_id: mail.id })
+    const data = { mail_id: mail.id }
+    return this.session
+      .postForResult('mail/send-by-server', data)
+      .catch(secretAddresses(this.session).rethrow)
   }
 
   /** Asks the user about a mail that has left before, or may have, without the server's knowing it. */
@@ -147,9 +151,6 @@ class MailSending {
     } catch (error) {
       const isOpen = error instanceof MailServerError && error.kind === 'unconfirmed'
       if (!isOpen && !earlier) await this.sentMails.remove(sent.report.mail_id)
-      if (error instanceof MailServerError) {
-        error.message = secretAddresses(this.session).coverIn(error.message)
-      }
       throw error
     }
   }

@@ -13,7 +13,8 @@ const contractsIn = (goods: readonly JsonMap[]) =>
     goods.map((row) => [textOf(row.salecontractno ?? row.contractno), textOf(row.custcontractno)]),
   )
 const ownNumbers: NumbersOf = (goods) => contractsIn(goods).keys()
-const customerNumbers: NumbersOf = (goods) => contractsIn(goods).values()
+/** He can call several of them the same. */
+const customerNumbers: NumbersOf = (goods) => new Set(contractsIn(goods).values())
 
 /** Where bills say which contracts their goods come from. */
 const gathered: Readonly<Record<string, NumbersOf>> = {

@@ -81,7 +81,10 @@ test('a notice names the contracts that its goods are for', async () => {
   const page = new BillEditPage(invoice, new BillEditRouteArgs(-1), vi.fn())
   await page.start()
   const goods = partOf(page.bill, 'product')
-  for (const salecontractno of ['SC-1', 'SC-2']) goods.addRecord({ salecontractno })
+  for (const salecontractno of ['SC-1', 'SC-2']) {
+    goods.addRecord({ salecontractno, custcontractno: 'PO-1' })
+  }
   await vi.waitFor(() => expect(page.head.data.salecontractno).toBe('SC-1,SC-2'))
+  expect(page.head.data.custcontractno).toBe('PO-1')
   page.close()
 })

@@ -35,9 +35,12 @@ const SEND_PIECE = 0x20000
 const FILE_PIECE = 0x100000
 /** The server has waited too long for a request. */
 const REQUEST_TIMEOUT = 408
-/** How long a connection that has rested may stay silent before another one is asked as well. */
-const LONGEST_SILENCE = 2000
+/** How long a connection that has rested may stay silent before another one is asked as well, at first and at most. */
+const FIRST_PATIENCE = 2000
+const LONGEST_PATIENCE = 8000
 const canUnpack = 'DecompressionStream' in globalThis
+
+let patience = FIRST_PATIENCE
 
 /** A request as it goes out. */
 interface Message {
@@ -68,25 +71,36 @@ export async function sendHttp(request: HttpRequest): Promise<HttpResponse> {
   if (!rested) return opened()
   const { connection, isSure } = rested
   const answering = answerOnRested(connection, request, message)
-  // Who cancels before anybody waits for it hears of that below.
-  answering.catch(() => {})
-  if (isSure || (await saysSomething(connection))) return (await answering) ?? opened()
+  if (isSure || (await saysSomething(connection, answering))) return (await answering) ?? opened()
 
   let isSettled = false
   const first = answering.finally(() => (isSettled = true))
-  // By then the rested one may serve another request.
-  const other = opened().finally(() => isSettled || connection.close())
-  return Promise.race([other, first.then((answer) => answer ?? other)])
+  const other = opened().finally(() => {
+    // By then the rested one may serve another request.
+    if (isSettled) return
+    connection.close()
+    patience = FIRST_PATIENCE
+  })
+  const late = first.then((answer) => {
+    // Who is only slow has enough to do without being asked for everything twice.
+    if (answer) patience = Math.min(2 * patience, LONGEST_PATIENCE)
+    return answer ?? other
+  })
+  return Promise.race([other, late])
 }
 
-/** Whether there is any sign of an answer within a short time, were it that the server has hung up. */
-function saysSomething(connection: HttpConnection) {
+/** Whether anything comes within a short time, were it that the server has hung up, or the user has cancelled. */
+function saysSomething(connection: HttpConnection, answering: Promise<unknown>) {
   return new Promise<boolean>((resolve) => {
-    const waiting = setTimeout(() => resolve(false), LONGEST_SILENCE)
-    void connection.listen().then(() => {
+    // Time must be left for the other one.
+    const limit = Math.min(patience, connection.receiveTimeout / 2)
+    const waiting = setTimeout(() => resolve(false), limit)
+    const end = () => {
       clearTimeout(waiting)
       resolve(true)
-    })
+    }
+    void connection.listen().then(end)
+    answering.catch(end)
   })
 }
 

@@ -129,3 +129,17 @@ test('a connection that has died without a word, as after a long rest, holds not
   expect(answer).toBe('ok')
   expect(arrivals).toEqual(['GET 1', 'GET 1', 'GET 2'])
 })
+
+test('a server that is only slow is not asked for everything twice', async () => {
+  const late: Reply = (socket) => void setTimeout(() => socket.write(ok), 2200)
+  const { arrivals, send } = await serving((socket) => {
+    if (arrivals.length === 1) socket.write(ok)
+    else late(socket)
+  }, late)
+  await send()
+  for (const requests of [3, 4]) {
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + requests * 30_000 })
+    expect([await send(), arrivals.length]).toEqual(['ok', requests])
+    vi.useRealTimers()
+  }
+})

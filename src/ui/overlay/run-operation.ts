@@ -58,7 +58,8 @@ export async function tryOperation(
 const mayBeDone = (error: unknown): error is RequestError =>
   error instanceof RequestError && error.mayHaveArrived && !error.cancelled
 
-const withDoubt = (error: unknown, unanswered?: string) =>
+/** With `unanswered` behind the reason if no answer came. */
+export const withDoubt = (error: unknown, unanswered?: string) =>
   unanswered && mayBeDone(error) ? new Error(`${error.message}\n${unanswered}`) : error
 
 /** The key names the mails, the text does not. */

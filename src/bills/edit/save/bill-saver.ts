@@ -1,3 +1,8 @@
+// A save, in the order of the files here: `run-save` tells the user of it while `bill-saver` leads it. `bill-sender` looks
+// whether the last one has arrived after all, and `newer-version` gets what others have saved since. `carry-changes` finds
+// what the user has changed, with `carry-values` field by field, and `rivals` asks him where both have changed the same.
+// Then `bill-sender` sends what `save-body` makes, with values from `saved-value` and lines from `change-log`. `touched` and
+// `stored-rows` know which rows were changed, and which are one in both versions.
 import { appendAll } from '@/core/append-all'
 import { textOf } from '@/core/json'
 import { translateKey } from '@/core/translations'
@@ -6,8 +11,7 @@ import type { ImportFieldValue } from '@/formulas/page'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showInfoToast } from '@/ui/overlay'
 import { askMeanwhile } from '@/ui/overlay/run-operation'
-import type { Bill } from '../../model/bill'
-import { fetchRecord } from '../../model/fetch-record'
+import { fetchRecord, type Bill } from '../../model/bill'
 import type { RecordListener } from '../../model/route-args'
 import type { BillLoader } from '../bill-loader'
 import { findChanges } from './carry-changes'
