@@ -7,6 +7,7 @@ import { uploadFile, type UploadOptions } from '@/core/transfers/uploads'
 import { getFileExtension } from '@/core/transfers/file-names'
 import { asExclamation, asQuestion, translateKey, withCaption } from '@/core/translations'
 import { openUserPicker } from '@/dict/users'
+import { fileTypeOf } from '@/platform/file-types'
 import { sendFiles } from '@/ui/attachments/send-files'
 import { showConfirmDialog, showTextInputSheet } from '@/ui/dialogs'
 import { unsentTexts } from '@/ui/dialogs/unsent-texts'
@@ -293,9 +294,13 @@ export const fileLibrary = perSession((session) => new FileLibraryService(sessio
 /** What a number or a space follows is no ending: "Offer 2.1", "Mr. Smith". */
 const ending = /\.(?=\w*[a-z])\w{1,8}$/i
 
-/** Without its former ending nobody's computer would know what to open the file with. */
-const withEnding = (name: string, former: string) =>
-  ending.test(name) ? name : name + (ending.exec(former)?.[0] ?? '')
+/** Without its ending nobody's computer would know what to open the file with. "ABC Co.Ltd" has none. */
+function withEnding(name: string, former: string) {
+  const [formerEnding = ''] = ending.exec(former) ?? []
+  const isKept = name.toLowerCase().endsWith(formerEnding.toLowerCase())
+  const isChanged = ending.test(name) && fileTypeOf(name)
+  return isKept || isChanged ? name : name + formerEnding
+}
 
 /** A corrected file can have the name and the size of the former one. */
 async function haveSameBytes(one: File, other: File) {

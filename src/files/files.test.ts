@@ -339,6 +339,8 @@ test('a directory can go anywhere but into itself', async () => {
 test.each([
   ['file', 'Offer 2027.xlsx', 'Offer Martaland', 'Offer Martaland.xlsx'],
   ['file', 'Offer 2027.xlsx', 'Offer 2.1', 'Offer 2.1.xlsx'],
+  ['file', 'Offer 2027.xlsx', 'Offer ABC Co.Ltd', 'Offer ABC Co.Ltd.xlsx'],
+  ['file', 'plan.DWG', 'new plan.dwg', 'new plan.dwg'],
   ['file', 'list.txt', 'list.csv', 'list.csv'],
   ['file', 'README', 'Mr. Smith', 'Mr. Smith'],
   ['ownDirectory', 'offers.old', 'offers', 'offers'],

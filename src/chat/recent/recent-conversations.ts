@@ -82,8 +82,10 @@ class RecentConversations {
     return this.list.rows.reduce((sum, { unread_count }) => sum + unread_count, 0)
   }
 
+  /** As the server counts them: it may not have heard yet of all that was read. */
   countUnread(contact: ChatContact) {
-    return this.list.findRow(contactKey(contact))?.unread_count ?? 0
+    const key = contactKey(contact)
+    return (this.list.findRow(key)?.unread_count ?? 0) + (this.seen.get(key)?.left ?? 0)
   }
 
   /** After the user has written or read: the conversation has nothing unread any more. */
