@@ -131,11 +131,14 @@ test('a connection that has died without a word, as after a long rest, holds not
 })
 
 test('a server that is only slow is not asked for everything twice', async () => {
-  const late: Reply = (socket) => void setTimeout(() => socket.write(ok), 2200)
-  const { arrivals, send } = await serving((socket) => {
-    if (arrivals.length === 1) socket.write(ok)
-    else late(socket)
-  }, late)
+  let slow: net.Socket | undefined
+  const { arrivals, send } = await serving(
+    (socket) => void (slow ?? socket).write(ok),
+    (socket) => {
+      if (slow) setTimeout(() => socket.write(ok), 2200)
+      else slow = socket
+    },
+  )
   await send()
   for (const requests of [3, 4]) {
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + requests * 30_000 })
