@@ -19,7 +19,7 @@ export function approvalHistory(module: BillModule, id: number, row: Row) {
       operation_type: 1,
       operation_name: '提交审批',
       op_code: `${row.opcode}`,
-      op_name: `${row.opname}`,
+      op_name: `${row.opname ?? row.opcode}`,
       note: '',
     },
     {

@@ -145,7 +145,7 @@ export class ApprovalList extends Model implements RecordListener {
     const listed = ids.filter((id) => this.isPending && this.entries.findRow(id))
     for (const id of listed) if (!(await this.isWaiting(id))) this.removeApprovedEntries([id])
     await this.loadApprovalCount()
-    // Some servers don't tell that a bill goes on waiting for the user.
+    // More may have come, and the next step of one that has left may be the user's, too.
     const { allLoaded, rows } = this.entries
     if (allLoaded && this.count > rows.length && !this.chosen.length) await this.entries.refresh()
   }

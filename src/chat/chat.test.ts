@@ -394,6 +394,11 @@ it('lists the conversations with what is unread in them', async () => {
   say('news', 'linyue')
   await vi.waitFor(() => expect(recent.list.rows[0]).toMatchObject({ content: 'news' }))
   expect(recent.list.rows[0]?.unread_count).toBe(1)
+
+  // Whoever has just woken the app may be quicker than the list.
+  for (let n = 0; n < 25; n++) say(`unread ${n}`, 'linyue')
+  await open('linyue')
+  await vi.waitFor(() => expect(left()).toEqual([]))
 })
 
 it('lists what the user has said while an older list was on its way', async () => {

@@ -267,8 +267,13 @@ describe('an operation of the approval', () => {
     expect(overlay.content?.text).toContain('common.may_be_done')
     // Whoever shows the contract gets its log anew.
     expect(listener.onRecordSaved).toHaveBeenCalledTimes(1)
-    server.disturb('approval/log')
-    await choose(pass)
+    // He hears of it also if he stops waiting.
+    const answer = server.hold('approval/log')
+    const again = choose(pass)
+    await vi.waitFor(() => expect(overlay.content?.text).toBe('common.loading'))
+    overlay.content?.cancel?.()
+    answer()
+    await again
     expect([overlay.content?.text, countSent()]).toEqual(['common.success', sent + 1])
 
     // Where the log can be asked at once, nobody is left in doubt.

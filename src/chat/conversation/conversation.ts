@@ -46,8 +46,8 @@ export class Conversation extends Page {
   private inSight = true
   private isLookingBack = false
   private readonly unseen = new Map<RowKey, ChatMessage>()
-  /** How many messages the server took for unread when the user came. */
-  private unread: number
+  /** How many messages the server took for unread when the user came; undefined once they are looked for. */
+  private unread: number | undefined
   private readonly stops: (() => void)[]
 
   constructor(readonly contact: ChatContact) {
@@ -275,9 +275,12 @@ export class Conversation extends Page {
   private async markOlderRead(seen: readonly ChatMessage[]) {
     let { lastId, unread } = this
     // Before the history has come nobody knows where the older ones begin.
-    if (!lastId) return
-    this.unread = 0
+    if (!lastId || unread === undefined) return
+    this.unread = undefined
     unread -= seen.filter(isUnread).length
+    // Some may have come since they were counted.
+    const oldest = seen.findLast(({ direction }) => direction === 'received')
+    if (oldest && isUnread(oldest)) unread = Math.max(unread, 1)
     while (unread > 0) {
       // It goes on when the user has left.
       const { signal } = this.session

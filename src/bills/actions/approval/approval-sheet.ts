@@ -85,7 +85,8 @@ export async function showApprovalSheet(
     else if (decisions.includes(operation)) await check?.()
     return true
   })
-  if (!mayRun) return undefined
+  // Whoever has stopped waiting still hears of what was done.
+  if (!mayRun && !rows) return undefined
 
   const execute = async (signal: AbortSignal) =>
     (rows ??= await review.executeReview({ operation, ids, ...answer }, signal))
