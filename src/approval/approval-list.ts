@@ -1,6 +1,7 @@
 import type { JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { Model } from '@/core/model'
+import { pause } from '@/core/pause'
 import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { reasonOf } from '@/core/text'
@@ -221,6 +222,8 @@ export class ApprovalList extends Model implements RecordListener {
 
   /** Nobody opens a module in whose tab he sees none that wait for him. */
   private async showCount() {
+    // The bills that the user is to see are asked for first.
+    await pause()
     if (!(await this.loadApprovalCount())) await recheckLater(() => this.loadApprovalCount())
   }
 

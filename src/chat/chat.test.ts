@@ -396,9 +396,12 @@ it('lists the conversations with what is unread in them', async () => {
   expect(recent.list.rows[0]?.unread_count).toBe(1)
 
   // Whoever has just woken the app may be quicker than the list.
+  const release = server.hold('chat/recently')
   for (let n = 0; n < 25; n++) say(`unread ${n}`, 'linyue')
+  await pause(10 * times.read)
   await open('linyue')
   await vi.waitFor(() => expect(left()).toEqual([]))
+  release()
 })
 
 it('lists what the user has said while an older list was on its way', async () => {
