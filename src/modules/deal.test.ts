@@ -130,12 +130,19 @@ test('a discount and a commission by sum go with the first part of the goods, an
   ]
   const costs = contracts.rowsOf('cost', sold ?? {})
   contracts.putRows('cost', sold ?? {}, [{ ...costs[0], ...agreed, caldiscounttype: 3 }])
+  const shipped = []
   for (const amounts of [agreed, none]) {
     const page = await makeFrom(shipment, 300101, sold ?? {})
     type(firstOf(page), { goodsnum: '1' })
-    const { rowsOf } = await save(page, shipmentData)
+    const { bill, rowsOf } = await save(page, shipmentData)
     expect(rowsOf('cost')).toMatchObject([amounts])
+    shipped.push(bill)
   }
+  const [first = {}, second = {}] = shipped
+  const both = await makeFrom(settlement, 310203, first)
+  await both.edited.imports.importRecords(310203, { ids: [`${second.id}`] })
+  const { rowsOf } = await save(both, settlementData)
+  expect(rowsOf('cost')).toMatchObject([agreed])
 })
 
 test('what an inspection has found is written down once the inspection is approved', async () => {

@@ -40,6 +40,7 @@ import {
   tellOtherOwners,
   tellRepeatedGoods,
   tellReplacedAmounts,
+  withoutEmptyAmounts,
 } from './mixed-goods'
 import {
   countMissingRows,
@@ -244,7 +245,8 @@ export class BillImporter implements RuleImports {
       const request = await findRequest()
       if (!request) return undefined
       const loaded = await new ImportLoader(request, this.isFilled, this.lastGoods).load()
-      const node = this.isFilled ? withoutOwnCards(loaded) : loaded
+      const fitting = this.isFilled ? withoutOwnCards(loaded) : loaded
+      const node = withoutEmptyAmounts(fitting, edited.bill)
       const heads = findGoods(node) && (await this.findHeads(node, request))
       if (heads && node.table !== edited.bill) giveUpCurrency(edited.bill)
       const isOver = () => edited.isClosed || isGivenUp(request)

@@ -122,6 +122,28 @@ function readCaption({ dictionary }: FormField, value: unknown) {
   return ['0', '-1'].includes(text) ? '' : (dictionary?.captionsOf(text) ?? text)
 }
 
+/** Goods that come without a discount or the like of their own take none from those that are there. */
+export function withoutEmptyAmounts(node: ImportNode, bill: Bill): ImportNode {
+  if (!hasGoods(bill)) return node
+  const below = node.below.map((part) => {
+    const [source = {}] = part.rows
+    const card = findCard(part)
+    const isEmpty = ({ source: name, target, fixed }: ImportNode['mappings'][number]) => {
+      const field = card?.findFormField(target)
+      return (
+        field?.fieldType === 'ftFloat' && !isRate(target) && !numberIn(field, fixed ?? source[name])
+      )
+    }
+    return { ...part, mappings: part.mappings.filter((mapping) => !isEmpty(mapping)) }
+  })
+  return { ...node, below }
+}
+
+const isRate = (name: string) => name.endsWith('rate')
+
+const numberIn = ({ definition }: FormField, value: unknown) =>
+  Number(convertFieldValue(definition, value)) || 0
+
 /** Amounts and rates of which a bill has one, such as a discount, that those of the records would replace. */
 export function tellReplacedAmounts({ below }: ImportNode, bill: Bill): string[] {
   return below.flatMap((part) => {
@@ -134,13 +156,12 @@ export function tellReplacedAmounts({ below }: ImportNode, bill: Bill): string[]
     return mappings.flatMap(({ source: name, target, fixed }) => {
       const field = card.findFormField(target)
       if (field?.fieldType !== 'ftFloat' || !field.is_visible) return []
-      const [former, next] = [field.value, fixed ?? source[name]].map(
-        (value) => Number(convertFieldValue(field.definition, value)) || 0,
-      )
+      const former = numberIn(field, field.value)
+      const next = numberIn(field, fixed ?? source[name])
       // An amount comes for its own goods, but a rate would hold for those that are there, too.
       const isAgreed = former
         ? !followsFromRate(field) && !isDefault(field, card)
-        : target.endsWith('rate') && hasGoods(bill)
+        : isRate(target) && hasGoods(bill)
       return isAgreed && next !== former ? [tellReplaced(field, `${former}`, `${next}`)] : []
     })
   })
