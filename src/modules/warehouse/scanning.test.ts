@@ -168,6 +168,14 @@ test('boxes are scanned into an inbound bill one after the other', async () => {
   expect([overlay.snackBar, overlay.content?.text]).toEqual(['', 'common.save_success'])
   const stored = await openBill(inboundBills.purchase, saved[0])
   expect(stored.goods.recordsOf().map(({ num }) => num)).toEqual([row?.num, second?.goodsnum])
+
+  // A colleague with a box of the same goods goes on to the next one, unless there are more of them than announced.
+  const other = await startScanning(inboundBills.purchase, way)
+  await other.read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  await other.read(codeOf(second), 'scanImportBarcode')
+  expect([other.scan.found?.quantity, other.scan.nextStep]).toEqual([0, 'warehouse.scan_next'])
+  fieldOf(other.scan.form, 'quantity').enterText('5')
+  expect(other.scan.nextStep).toBe('warehouse.import_and_scan')
 })
 
 test('goods that an import has brought go where they are scanned to', async () => {

@@ -98,7 +98,13 @@ export class ScanImport extends Page {
   get nextStep() {
     if (this.isFromBill && !this.bill) return 'public.scan_code_query_number'
     if (!this.found) return 'warehouse.scan_goods'
-    return this.booked ? 'warehouse.scan_next' : 'warehouse.import_and_scan'
+    return this.isThere ? 'warehouse.scan_next' : 'warehouse.import_and_scan'
+  }
+
+  /** Whether the bill has the goods already, or others have brought all of them and nobody has entered more. */
+  private get isThere() {
+    const isNoneLeft = Number(this.found?.quantity) <= 0
+    return !!this.booked || (isNoneLeft && !(Number(this.fieldOf(quantityField)?.value) > 0))
   }
 
   /** Whether what is put in now comes in the place of a quantity that nobody has scanned. */
@@ -111,7 +117,7 @@ export class ScanImport extends Page {
   async goOn() {
     if (this.isFromBill && !this.bill) return this.scanDocumentNumber()
     // What is there already is put in once more only by those who say so.
-    if (!this.found || this.booked || (await this.runScanImport())) await this.scanImportBarcode()
+    if (!this.found || this.isThere || (await this.runScanImport())) await this.scanImportBarcode()
   }
 
   protected override async load() {
