@@ -8,7 +8,7 @@ import type { FieldRule, FieldRules, RuleContext } from '@/bills/model/field-rul
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
 import { readWarehouseParam, warehouseParams } from './parameters'
-import { goingOut, placedIn, placesBelow, placesOf, sumOf, warehouseKey } from './places'
+import { goingOut, placedIn, placesBelow, placesOf, warehouseKey } from './places'
 import { numbersBefore, replaceNumbers } from './replaced-numbers'
 import { areMoved } from './standing'
 
@@ -177,15 +177,19 @@ function limitsFor(goods: RecordRowModel, places: BillBlock) {
     isOfLot(row.data) &&
     !areMoved(row, places)
   const rivals = [...(places.above?.table.rows.values() ?? [])].filter(isRival)
-  const taken = rivals.flatMap((row) =>
-    placesOf(places, row).map(({ data }) => ({
-      key: placeKey(data),
-      pieces: piecesIn(row) * Number(data.stocknum ?? 0),
-    })),
-  )
+  const taken = new Map<string, number>()
+  const take = (key: string, pieces: number) =>
+    taken.set(key, addDecimals(taken.get(key) ?? 0, pieces))
+  for (const row of rivals) {
+    for (const { data } of placesOf(places, row)) {
+      take(placeKey(data), piecesIn(row) * Number(data.stocknum ?? 0))
+    }
+  }
   return (entry: JsonMap = {}) => {
-    const here = taken.filter(({ key }) => key === placeKey(entry))
-    const left = addDecimals(amountIn(entry), -sumOf(here, 'pieces'))
+    // Several batches can lie in one place: what is gone from one of them is not gone from the next.
+    const gone = Math.min(Math.max(amountIn(entry), 0), taken.get(placeKey(entry)) ?? 0)
+    take(placeKey(entry), -gone)
+    const left = addDecimals(amountIn(entry), -gone)
     const pieces = piecesIn(goods)
     if (pieces === 1) return left
     // Who wants whole cartons gets no halves of them.

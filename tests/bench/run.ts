@@ -178,7 +178,7 @@ async function measureEditing() {
     await seen(button('保存'))
   })
   const goods = await time(async () => {
-    await top.getByRole('tab', { name: '产品', exact: true }).click()
+    await top.getByRole('tab', { name: '货品', exact: true }).click()
     await seen(top.locator('.row-card').first())
   })
   await top.locator('.row-card').first().click()

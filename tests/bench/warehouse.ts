@@ -85,7 +85,7 @@ async function openGoods(page: Page, port: number, module: string, number: strin
   const goods = topOf(page).locator('.row-card').first()
   const opened = await timeOf(async () => {
     await buttonOf(page, '编辑').click()
-    await topOf(page).getByRole('tab', { name: '产品', exact: true }).click()
+    await topOf(page).getByRole('tab', { name: '货品', exact: true }).click()
     await seen(goods)
   })
   await goods.click()

@@ -19,7 +19,7 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showBottomSheetPanel, showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
-import { placesBelow, placesOf, sumOf } from '@/warehouse/places'
+import { placedIn, placesBelow, placesOf, sumOf } from '@/warehouse/places'
 import { settleDifference, spread } from '@/warehouse/stock-places'
 import {
   outboundNotice as noticeData,
@@ -165,6 +165,21 @@ test('two rows of the same goods share what lies in a place', async () => {
     [80, 0],
     [2, 5],
   ])
+})
+
+test('what one row takes of a place with several batches is gone only once for the next row', async () => {
+  const result = ['L6', 'L7'].map((lotno) => ({ lotno, amount: 60, locationid: 101 }))
+  server.disturb('otherOutstore/storage', { body: JSON.stringify({ err_code: 0, result }) })
+  const { page, row, places } = await openWithGoods(80, '1')
+  await row.settle()
+  const { goods } = page.bill
+  const other = goods?.addRecord({ goodscode, specno })
+  if (!goods || !other) throw new Error('no goods')
+  await page.edited.prepareRow(goods, other)
+  enter(other, { goodsnum: 30, outstorageid: '1' })
+  await other.settle()
+  server.disturb('otherOutstore/storage')
+  expect([row, other].map((one) => placedIn(places, one))).toEqual([80, 30])
 })
 
 test('goods of a batch leave from where it lies', async () => {
