@@ -25,7 +25,8 @@ export const arrivalPart: BlockKind = {
 }
 
 /** The company can hide that card: a new one would stand beside what the server has. */
-export const loadSummary: EditRules['prepare'] = (_head, { bill }) => bill.findBlock('ticket')?.load()
+export const loadSummary: EditRules['prepare'] = (_head, { bill }) =>
+  bill.findBlock('ticket')?.load()
 
 const summary = {
   vatinvno: (arrivals: readonly JsonMap[], length?: number) =>
