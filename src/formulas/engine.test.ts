@@ -323,6 +323,8 @@ describe('money', () => {
     type('h.price', '0.123456')
     type('h.rate', '8')
     expect([value('h.price'), value('h.total')]).toEqual([0.123456, 0.3704])
+    type('h.price', '0.00001')
+    expect(value('h.total')).toBe(0.00003)
   })
 })
 

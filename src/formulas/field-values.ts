@@ -61,6 +61,12 @@ export type ReadChoice = Pick<ReadableField, 'dict_name' | 'keepsKeys' | 'value'
 /** Those of a result where the form names none: a quotient may have no end. */
 const DECIMALS_OF_RESULTS = 4
 
+/** A small one, such as the volume of a single piece, has as many digits in their place: nothing would be left of it. */
+const roundResult = (value: number) =>
+  Math.abs(value) < 0.1
+    ? Number(value.toPrecision(DECIMALS_OF_RESULTS))
+    : roundToPrecision(value, DECIMALS_OF_RESULTS)
+
 /** Gives a field what a formula has found, a caption as its key. `read`: the choice that the formula has it from. */
 export function toStoredValue(
   field: FormulaField,
@@ -73,9 +79,7 @@ export function toStoredValue(
   if (read && isAlike(field, read)) return read.value
   // An exchange rate, or what the field holds already, is only passed on.
   const isWorkedOut = typeof value === 'number' && !read && value !== field.value
-  if (isWorkedOut && field.fieldType === 'ftFloat' && !field.precision) {
-    return roundToPrecision(value, DECIMALS_OF_RESULTS)
-  }
+  if (isWorkedOut && field.fieldType === 'ftFloat' && !field.precision) return roundResult(value)
   const dictionary = keptKeysOf(field)
   if (!dictionary || value === null) return value
   const text = field.fieldType === 'ftBool' ? readFlag(`${value}`) : value

@@ -56,7 +56,8 @@ function isUndivided(warehouse: string) {
 export function liesElsewhere({ data }: RecordRowModel, warehouse: string) {
   const places = dictionaryCache().getCachedDictionary('Dict_Location')
   const found = places?.items.find(({ key }) => key === textOf(data.locationid))
-  return !!found && found.filter !== warehouse
+  // Where the server searches the places, they don't tell.
+  return !!found?.filter && found.filter !== warehouse
 }
 
 /** Only the places of a warehouse are offered; without one there are none. */

@@ -34,7 +34,7 @@ function makeStocktake(erp: SampleServer) {
     ...goods,
     id: index + 1,
     checkproductid: index + 1,
-    recguid: `counted-${index}`,
+    recguid: `${goods.recguid}-${index}`,
     specno: `S-${index}`,
   })
   records.putRows('product', bill, repeat(ROWS, makeRow))

@@ -30,6 +30,10 @@ const storedRow = (row: Row): Row => {
   return { barcode: barcodeOf(row), instorageid: warehouseId, locationid: placeId, lotno: '' }
 }
 
+/** What the copies of the sample company's past tell was made up, and is not what lies in its warehouses. */
+const isInvented = ({ recguid, sourceguid }: Row) =>
+  [recguid, sourceguid].some((guid) => `${guid}`.startsWith('line-'))
+
 /** Copies of the stock, of which each is counted once. */
 export const stockCopies = billModule(1, {
   caption: { zh: '库存副本', en: 'Stock copy' },
@@ -96,7 +100,7 @@ export const counting = billModule(6361, {
         placeId: Number(row.locationid),
         lotNo: `${row.lotno ?? ''}`,
         quantity: round(Number(row.actamount) - Number(row.amount), 6),
-        copied: Number(row.amount),
+        ...(!isInvented(row) && { copied: Number(row.amount) }),
       })),
     paths: { abandon },
   },

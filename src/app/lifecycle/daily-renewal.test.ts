@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
 import { dictionaryCache } from '@/dict/dictionary-cache'
+import { mailReceiving } from '@/mail/receive/mail-receiving'
 import { pages } from '@/ui/page-stack/pages'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { simulateBrowser } from '../../../tests/unit/simulated-browser.ts'
@@ -44,5 +45,25 @@ test('who comes back on a new day and has nothing open has the rights and choice
   comeBack()
   await vi.waitFor(() => expect(dictionaryCache()).not.toBe(choices))
   expect(session.modules).toEqual([1700])
+  vi.useRealTimers()
+})
+
+test('a browser then loads the app anew, but not while it receives mails', async () => {
+  const reload = vi.fn()
+  vi.stubGlobal('location', { href: location.href, reload })
+  vi.stubGlobal('fetch', async () => new Response())
+  /** The renewal before may still be at work. */
+  const comeBackUntil = (check: () => void) =>
+    vi.waitFor(() => (comeBack(), check()), { timeout: 4000 })
+  const choices = dictionaryCache()
+  const receiving = mailReceiving()
+  receiving.isReceiving = true
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * 24 * 3_600_000 })
+  await comeBackUntil(() => expect(dictionaryCache()).not.toBe(choices))
+  expect(reload).not.toHaveBeenCalled()
+
+  receiving.isReceiving = false
+  vi.setSystemTime(Date.now() + 24 * 3_600_000)
+  await comeBackUntil(() => expect(reload).toHaveBeenCalledOnce())
   vi.useRealTimers()
 })

@@ -32,7 +32,8 @@ async function renew(session: UserSession) {
   await untilAtRest(session)
   if (!isHomeAlone(session)) return
   await loadLoginProfile(session, { timeout: RENEWAL_TIMEOUT })
-  const mayReload = !holdsUnsaved(session) && (await canReload())
+  const mayReload =
+    !holdsUnsaved(session) && (await canReload()) && !(await isReceivingMails(session))
   if (!isHomeAlone(session)) return
   session.lastLogin = new Date()
   if (mayReload && !holdsUnsaved(session)) location.reload()
@@ -52,4 +53,10 @@ function isHomeAlone(session: UserSession) {
 function holdsUnsaved(session: UserSession) {
   const isFree = window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
   return !isFree || unsentTexts(session).size > 0 || outbox(session).holdsUnsent
+}
+
+/** It goes on while the user looks elsewhere. Cut off, it would bring the mail on its way twice, and no other. */
+async function isReceivingMails(session: UserSession) {
+  const { mailReceiving } = await import('@/mail/receive/mail-receiving')
+  return mailReceiving(session).isReceiving
 }

@@ -545,7 +545,10 @@ describe('two who save the same contract', () => {
     expect(goods).toMatchObject({ goodsunit: 'PC', stdunit: 'PC', unitrate: 1, stdnum: 3 })
   })
 
-  test('keep the sums that one records by hand from now on', async () => {
+  test.each([
+    ['30', 8.4, 34],
+    ['', 1.65, 7],
+  ])('keep the sums that one records by hand after typing %j', async (goodsnum, commamt, tqty) => {
     const id = await makeContract()
     const openCard = async (page: BillEditPage, name: string) => {
       const card = partOf(page.bill, name).openCard()
@@ -563,7 +566,7 @@ describe('two who save the same contract', () => {
     type(theirs.head, { remark: 'theirs' })
     await theirs.save()
     const [cost, sums] = [await openCard(mine, 'cost'), await openCard(mine, 'bill_sum')]
-    type(firstOf(mine), { goodsnum: '30' })
+    if (goodsnum) type(firstOf(mine), { goodsnum })
     await nextTick()
     fieldOf(cost, 'caldiscounttype').enterValue('3')
     fieldOf(sums, 'sumkind').enterValue('0')
@@ -572,7 +575,7 @@ describe('two who save the same contract', () => {
     const [savedCost] = await currentSession().loadDataList('common/cost', { data })
     const [savedSums] = await currentSession().loadDataList('common/bill-sum-data', { data })
     // A tenth of the goods and the fee.
-    expect([savedCost?.commamt, savedSums?.tqty]).toEqual([8.4, 34])
+    expect([savedCost?.commamt, savedSums?.tqty]).toEqual([commamt, tqty])
   })
 
   test.each([

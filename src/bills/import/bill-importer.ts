@@ -34,6 +34,7 @@ import { ImportWriter, type ImportedRecord } from './import-writer'
 import {
   findAgreed,
   findOwnRates,
+  findTextsOfFormer,
   giveUpCurrency,
   lacksStoredGoods,
   takeUpCurrency,
@@ -257,6 +258,7 @@ export class BillImporter implements RuleImports {
           if (heads) takeUpCurrency(edited.bill, heads)
           this.tellOrigin(writer.records)
         })
+      if (request.isFromBills) writer.release(findTextsOfFormer(edited.bill, node))
       writer.keep(edited.bill, findOwnRates(edited.bill, node))
       if (request.isFromBills && this.isFilled) {
         writer.keep(edited.bill, findAgreed(edited.bill, node))

@@ -11,6 +11,7 @@ import { ProductSelectPage } from '@/modules/product/product-select-page'
 import production from '@/modules/production'
 import purchase from '@/modules/purchase'
 import sale from '@/modules/sale'
+import shipmentPlan from '@/modules/shipment-plan'
 import task from '@/modules/task'
 import counting from '@/modules/warehouse/counting'
 import movement from '@/modules/warehouse/movement'
@@ -771,6 +772,25 @@ describe('a second quotation', () => {
     expect(blockOf(page, 'cost').recordsOf()[0]?.discountrate).toBe(7)
     expect(showConfirmDialog).not.toHaveBeenCalled()
   })
+})
+
+test('the address that was typed for a contact goes with him when a contract brings another one', async () => {
+  const page = await open(undefined, 'ready', { module: shipmentPlan })
+  await choose(page.head, 'custname', 'Istafield')
+  await page.head.settle()
+  page.head.findFormField('linkemail')?.enterText('typed@istafield.example.com')
+  page.head.findFormField('remark')?.enterText('mine')
+  const leftOf = server.store.leftBy([3000])
+  const contracts = server.store.recordsOf(contractsOfServer)
+  const contract = contracts.all.find(
+    (one) =>
+      one.custname !== page.head.data.custname && leftOf(contracts.rowsOf('product', one)).length,
+  )
+  await runImport(page, 'head', '从销售合同导入', { ids: [textOf(contract?.id)] })
+  await vi.waitFor(() => expect(goodsOf(page)).not.toEqual([]))
+  await finishImport(page)
+  const { linker, linkemail } = contract ?? {}
+  expect(page.head.data).toMatchObject({ linker, linkemail, remark: 'mine' })
 })
 
 test('goods that come into a stored contract name it as theirs', async () => {

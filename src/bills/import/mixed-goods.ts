@@ -66,6 +66,20 @@ export function findOwnRates(bill: Bill, records: ImportNode): FormField[] {
   })
 }
 
+/** What the user has written of a contact, such as his address, is not that of the one who comes in his place. */
+export function findTextsOfFormer(bill: Bill, records: ImportNode): FormField[] {
+  const { head, model } = bill
+  const [first] = records.rows
+  if (!head || !first || records.table !== bill) return []
+  return Object.entries(model.module.head?.rules ?? {}).flatMap(([name, { fill, bring }]) => {
+    const choice = head.findFormField(name)
+    const former = choice && readCaption(choice, choice.value)
+    const brought = choice && readCaption(choice, sourceValue(records, first, choice))
+    if (!former || !brought || former === brought) return []
+    return Object.keys({ ...fill, ...bring }).flatMap((text) => head.findFormField(text) ?? [])
+  })
+}
+
 /** What a bill says of itself was agreed for the goods that it has: more of them for the same people change none of it. */
 export function findAgreed(bill: Bill, records: ImportNode): FormField[] {
   const { head, model } = bill

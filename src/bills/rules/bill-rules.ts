@@ -125,7 +125,7 @@ export class BillRules {
     const changed = row.fields.filter(({ assigned }) => assigned)
     const causes = changed.filter(({ definition }) => own[definition.dataKey]?.isCalculation)
     this.takeUpImport(() => {
-      for (const field of causes) row.announceChange({ field })
+      for (const field of causes) row.announceChange({ field, isCarried: true })
     }, changed)
   }
 

@@ -36,6 +36,7 @@ const EXCHANGE_PAUSE = 5 * MINUTE
 const UNAUTHORISED = 401
 const NOT_FOUND = 404
 const TOO_LARGE = 413
+const SERVER_FAILURE = 500
 const MARKUP = /<(style|script)\b[^]*?<\/\1>|<[^>]*>/gi
 
 /** Where a server is reached. */
@@ -454,7 +455,8 @@ function isWebAddress(text: string) {
 /** By which code or status the server has refused a request; 0: it hasn't, or whoever asked for it. */
 function refusalCodeOf(outcome: HttpResponse | Error) {
   const code = outcome instanceof Error ? refusedStatusOf(outcome) : readRefusalCode(outcome)
-  return [NOT_FOUND, TOO_LARGE].includes(code) ? 0 : code
+  // What a server has failed at, it may have done all the same.
+  return [NOT_FOUND, TOO_LARGE, SERVER_FAILURE].includes(code) ? 0 : code
 }
 
 const refusedStatusOf = (error: Error) =>

@@ -161,6 +161,13 @@ describe('the stored session', () => {
       expect(counts()).toEqual([2, 1, 1])
     })
 
+    it('nothing is sent again that a server has failed at, and may have done', async () => {
+      vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * 3_600_000 })
+      server.disturb('system/login-user', { body: '{"err_code":500,"err_msg":"no"}' })
+      await expect(names()).rejects.toThrow('no')
+      expect(counts()).toEqual([1, 0, 0])
+    })
+
     it.each([404, 500])('nobody knows, where the check ends with %d', async (status) => {
       server.disturb('login-check', { status })
       await expect(names()).rejects.toThrow('no')

@@ -44,6 +44,8 @@ interface FieldRecord extends NumberedRecord {
 export interface NewValue {
   field: FormField
   item?: DictionaryItem
+  /** It was made in an older version of the record, and had its consequences there. */
+  isCarried?: true
 }
 
 /** A field of one record. Its value stands in the data of the record. */

@@ -1,6 +1,7 @@
 import { textOf } from '@/core/json'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldRule, RuleContext } from '@/bills/model/field-rule'
+import type { FieldChange } from '@/forms/record/record-row-model'
 
 const readOnly = { readOnly: true }
 
@@ -22,7 +23,7 @@ export const commissionRules: EditRules = {
     productsum: followWith((cost) => cost.changeAmount()),
     contractfeesum: followWith((cost) => cost.changeAmount()),
     calcommtype: followWith((cost) => cost.calculateAll()),
-    caldiscounttype: followWith((cost) => cost.changeDiscountMode()),
+    caldiscounttype: followWith((cost, change) => cost.changeDiscountMode(change)),
     commrate: followWith((cost) => cost.changeCommissionRate()),
     discountrate: followWith((cost) => cost.changeDiscountRate()),
     commmoneyone: followWith((cost) => cost.changeAmount()),
@@ -32,11 +33,11 @@ export const commissionRules: EditRules = {
   },
 }
 
-function followWith(follow: (cost: Cost) => void): FieldRule {
+function followWith(follow: (cost: Cost, change: FieldChange) => void): FieldRule {
   return {
-    run(_change, context) {
+    run(change, context) {
       const cost = new Cost(context)
-      follow(cost)
+      follow(cost, change)
       cost.leaveRestToUser()
     },
     isCalculation: true,
@@ -64,10 +65,11 @@ class Cost {
     }
   }
 
-  changeDiscountMode() {
+  changeDiscountMode({ isCarried }: FieldChange) {
+    const isOfOthers = this.context.isImported && !isCarried
     for (const name of ['commamt', 'discountamt'] as const) {
       this.lock(name, this.isWorkedOut(name))
-      if (this.context.isImported && !this.isWorkedOut(name)) this.dropResult(name)
+      if (isOfOthers && !this.isWorkedOut(name)) this.dropResult(name)
     }
     this.changeAmount()
   }

@@ -11,6 +11,7 @@ import { findBlock } from '@/bills/import/source-rows'
 import { BillListPage } from '@/bills/list/bill-list-page'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { applyLocks } from '@/bills/rules/prepare-record'
+import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
@@ -381,6 +382,19 @@ test('nobody puts goods into a place of the warehouse that a colleague has moved
   expect(overlay.snackBar).toBe('')
   await choose(mine, '102')
   expect(overlay.snackBar).toBe('warehouse.cargo_spacepublic.colonA-02warehouse.not_found!')
+})
+
+test('goods go into places that only the server knows', async () => {
+  const dictionary = await dictionaryCache().loadDictionary('Dict_Location')
+  if (!dictionary) throw new Error('no places')
+  const { items } = dictionary
+  Object.assign(dictionary, { usesSystemNumbers: true, items: [] })
+  const opened = await open(purchase, -1, { source: fromNewest(631228, purchaseOrder, -7) })
+  enter(opened.page.head, { storageid: '1' })
+  for (const row of opened.rows) await fillPlace(opened, row, { locationid: '101' })
+  const result = await purchase.checkBeforeSave?.(opened.page.bill)
+  Object.assign(dictionary, { usesSystemNumbers: false, items })
+  expect(result).toBe(true)
 })
 
 test('goods that a colleague adds meanwhile follow a corrected warehouse, too', async () => {

@@ -81,11 +81,15 @@ export async function sendHttp(request: HttpRequest): Promise<HttpResponse> {
     connection.close()
     patience = FIRST_PATIENCE
   })
-  const late = first.then((answer) => {
-    // Who is only slow has enough to do without being asked for everything twice.
-    if (answer) patience = Math.min(2 * patience, LONGEST_PATIENCE)
-    return answer ?? other
-  })
+  const late = first.then(
+    (answer) => {
+      // Who is only slow has enough to do without being asked for everything twice.
+      if (answer) patience = Math.min(2 * patience, LONGEST_PATIENCE)
+      return answer ?? other
+    },
+    // A long answer may be on its way there, which has time limits of its own.
+    () => other,
+  )
   return Promise.race([other, late])
 }
 

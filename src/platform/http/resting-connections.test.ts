@@ -130,6 +130,24 @@ test('a connection that has died without a word, as after a long rest, holds not
   expect(arrivals).toEqual(['GET 1', 'GET 1', 'GET 2'])
 })
 
+test('a long answer comes whole, though a dead connection was tried first', async () => {
+  const { arrivals, send } = await serving(
+    (socket) => {
+      if (arrivals.length === 1) return void socket.write(ok)
+      // Never silent for as long as the time limit, but longer on its way.
+      for (const [at, piece] of [ok.slice(0, -2), 'o', 'k'].entries()) {
+        setTimeout(() => socket.write(piece), 400 * at)
+      }
+    },
+    () => {},
+  )
+  await send()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 30_000 })
+  const answer = await send({ receiveTimeout: 1000 })
+  vi.useRealTimers()
+  expect(answer).toBe('ok')
+})
+
 test('a server that is only slow is not asked for everything twice', async () => {
   let slow: net.Socket | undefined
   const { arrivals, send } = await serving(
