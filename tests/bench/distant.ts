@@ -74,12 +74,12 @@ async function measureDay() {
 type Day = Awaited<ReturnType<typeof measureDay>>
 const roads: Record<keyof Day, [string, string]> = {
   signedIn: ['Login to a usable home page', '1700 ms'],
-  started: ['Start with a kept session to the home page', '1850 ms'],
+  started: ['Start with a kept session to the home page', '1400 ms'],
   firstEver: ['Contracts opened for the first time ever', ''],
-  first: ['Contracts opened for the first time since the start', '1300 ms'],
-  second: ['  once more', '800 ms'],
-  record: ['A contract opened', '500 ms'],
-  edit: ['  to edit it', '1100 ms'],
+  first: ['Contracts opened for the first time since the start', '800 ms'],
+  second: ['  once more', '600 ms'],
+  record: ['A contract opened', '600 ms'],
+  edit: ['  to edit it', '1200 ms'],
 }
 
 const days: Day[] = []

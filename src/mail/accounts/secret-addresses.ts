@@ -39,7 +39,9 @@ class SecretAddresses {
 
   /** Passes a failure on without them: what a server refuses, it mostly repeats. */
   readonly rethrow = (error: unknown): never => {
-    if (error instanceof Error) error.message = this.coverIn(error.message)
+    const message = error instanceof Error && this.coverIn(error.message)
+    // The browser's own errors name none, and can't be changed.
+    if (message && message !== error.message) error.message = message
     throw error
   }
 }
