@@ -161,10 +161,16 @@ test('a keeper receives, moves, ships and counts an article by its code', async 
   await top(page).getByRole('toolbar').getByRole('button', { name: 'Actions' }).tap()
   await page.getByRole('button', { name: 'Create stocktake' }).tap()
   await expect(page.getByRole('heading', { name: 'Add stocktake' })).toBeVisible()
-  await top(page).getByRole('tab', { name: 'Goods' }).tap()
+  // The tabs may still move while the page opens: whoever hits the one beside it taps again.
+  const goodsTab = top(page).getByRole('tab', { name: 'Goods' })
+  await expect(async () => {
+    await goodsTab.tap()
+    await expect(goodsTab).toHaveAttribute('aria-selected', 'true', { timeout: 1000 })
+  }).toPass()
   await expect(button(page, 'Scan')).toBeInViewport({ ratio: 1 })
   await show(barcode)
-  await button(page, 'Scan').tap()
+  // To tap it, the browser driver would scroll, and so turn to the next tab while this one still slides in.
+  await button(page, 'Scan').dispatchEvent('click')
   await sheet(page).getByText(otherWarehouse).tap()
   await expect(sheet(page)).toContainText('In stock:5')
   await sheet(page).getByRole('textbox').fill('4')
