@@ -5,6 +5,7 @@ import { extname, join, resolve, sep } from 'node:path'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import type { PresetServer } from '../src/platform/preset-servers.ts'
+import { isHashed } from './hashed-files.ts'
 import { attachStreams, isMeantForUs } from './stream-bridge.ts'
 
 interface HostOptions {
@@ -30,10 +31,7 @@ export async function startHost({ root, port, servers = [] }: HostOptions) {
     const packed = /\bgzip\b/.test(request.headers['accept-encoding'] ?? '') && file.packed
     response.writeHead(200, {
       'content-type': types[extname(path)] ?? 'application/octet-stream',
-      // The build puts a hash into the names of its own files; everything else may change.
-      'cache-control': /^\/assets\/[^/]+-[\w-]{8}\.\w+$/.test(path)
-        ? 'public, max-age=31536000, immutable'
-        : 'no-cache',
+      'cache-control': isHashed(path) ? 'public, max-age=31536000, immutable' : 'no-cache',
       vary: 'accept-encoding',
       // Framed by a foreign page, the app would take the clicks that its user means for that page.
       'content-security-policy': "frame-ancestors 'self'",

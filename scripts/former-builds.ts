@@ -2,13 +2,11 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { globSync } from 'tinyglobby'
 import type { Plugin } from 'vite'
+import { isHashed } from '../host/hashed-files.ts'
 
 /** Tells since when newer files have taken the place of others. The phone apps leave those out. */
 const LIST = '.former.json'
 const LONGEST_STAY = 4 * 7 * 24 * 3_600_000
-
-/** The build's own files have a hash in their names; the others are replaced. */
-const isHashed = (path: string) => /^assets\/[^/]+-[\w-]{8}\.\w+$/.test(path)
 
 /**
  * Leaves the code of former builds where it is for some weeks: pages that are open in a browser since then still load

@@ -71,6 +71,7 @@ const sources = [
   'vite.config.ts',
   'scripts/code-by-step.ts',
   'scripts/former-builds.ts',
+  'host/hashed-files.ts',
   'package-lock.json',
   '.env',
   '.env.local',

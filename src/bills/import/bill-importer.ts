@@ -30,14 +30,16 @@ import {
 import { loadImportInterface, loadImportSchemes, makeProductScheme } from './definitions'
 import type { ImportScheme, ImportSource } from '../model/import-scheme'
 import { ImportLoader } from './import-loader'
-import { ImportWriter, type ImportedRecord } from './import-writer'
 import {
   findAgreed,
   findOwnRates,
   findTextsOfFormer,
   giveUpCurrency,
-  lacksStoredGoods,
   takeUpCurrency,
+} from './kept-values'
+import { ImportWriter, type ImportedRecord } from './import-writer'
+import {
+  lacksStoredGoods,
   tellOtherOwners,
   tellRepeatedGoods,
   tellReplacedAmounts,

@@ -7,8 +7,7 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { isCurrency } from '@/formulas/field-values'
 import type { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
-import { currenciesOf } from '../rules/goods-prices'
-import { findEntriesSince, wasFilledByImport } from './brought-along'
+import { wasFilledByImport } from './brought-along'
 import { findCard, findGoods, findOrigin, guidsIn, type ImportNode } from './source-rows'
 
 /**
@@ -32,78 +31,17 @@ export function tellOtherOwners(
   })
 }
 
-/** What currencies were when bills took them up from their goods. */
-const takenUp = new WeakMap<FormField, unknown>()
-
-/** A bill that has no currency yet counts in that of the first goods, which the next ones have to fit. */
-export function takeUpCurrency({ head }: Bill, records: ImportNode) {
-  const currency = findCurrency(head)
-  if (!currency || readCaption(currency, currency.value)) return
-  const values = records.rows.map((row) => sourceValue(records, row, currency))
-  currency.setFormFieldValue(values.find((value) => readCaption(currency, value)))
-  takenUp.set(currency, currency.value)
-  head?.findKeysOfImported([currency])
-}
-
-/** A currency that has only come with goods goes with them. */
-export function giveUpCurrency(bill: Bill) {
-  const currency = findCurrency(bill.head)
-  if (!currency?.value || currency.isChangedByUser || hasGoods(bill)) return
-  if (takenUp.get(currency) === currency.value) currency.setFormFieldValue(undefined)
-}
-
-/** A rate that the user has written himself holds as long as the goods are in the same currency. */
-export function findOwnRates(bill: Bill, records: ImportNode): FormField[] {
-  const { head } = bill
-  const [first] = records.rows
-  if (!head || !first || records.table !== bill) return []
-  const own = findEntriesSince(head)
-  return currenciesOf(bill).flatMap(({ name, rates }) => {
-    const currency = head.findFormField(name)
-    const brought = currency && readCaption(currency, sourceValue(records, first, currency))
-    const isSame = !brought || brought === readCaption(currency, currency.value)
-    return isSame ? own.filter(({ definition }) => rates.includes(definition.dataKey)) : []
-  })
-}
-
-/** What the user has written of a contact, such as his address, is not that of the one who comes in his place. */
-export function findTextsOfFormer(bill: Bill, records: ImportNode): FormField[] {
-  const { head, model } = bill
-  const [first] = records.rows
-  if (!head || !first || records.table !== bill) return []
-  return Object.entries(model.module.head?.rules ?? {}).flatMap(([name, { fill, bring }]) => {
-    const choice = head.findFormField(name)
-    const former = choice && readCaption(choice, choice.value)
-    const brought = choice && readCaption(choice, sourceValue(records, first, choice))
-    if (!former || !brought || former === brought) return []
-    return Object.keys({ ...fill, ...bring }).flatMap((text) => head.findFormField(text) ?? [])
-  })
-}
-
-/** What a bill says of itself was agreed for the goods that it has: more of them for the same people change none of it. */
-export function findAgreed(bill: Bill, records: ImportNode): FormField[] {
-  const { head, model } = bill
-  if (!head || records.table !== bill || !hasGoods(bill)) return []
-  if (tellOtherOwners(bill, records, { replacesHead: true }).length) return []
-  const { rules = {} } = model.module.head ?? {}
-  const filled = new Set(records.mappings.map(({ target }) => target))
-  return head.fields.filter((field) => {
-    const { dataKey } = field.definition
-    return filled.has(dataKey) && !rules[dataKey]?.joins && !!readCaption(field, field.value)
-  })
-}
-
-const hasGoods = ({ blocks }: Bill) =>
+export const hasGoods = ({ blocks }: Bill) =>
   blocks.some(({ kind, table }) => kind.goods && table.rows.size > 0)
 
 /** What was taken out of a stored bill is still no other's: the server offers it again once that is saved. */
 export const lacksStoredGoods = ({ blocks }: Bill) =>
   blocks.some(({ kind, table }) => kind.goods && [...table.removedRows.keys()].some((id) => id > 0))
 
-const findCurrency = (head: RecordRowModel | undefined) =>
+export const findCurrency = (head: RecordRowModel | undefined) =>
   head?.fields.find(({ definition }) => isCurrency(definition))
 
-function sourceValue({ mappings }: ImportNode, row: JsonMap, { definition }: FormField) {
+export function sourceValue({ mappings }: ImportNode, row: JsonMap, { definition }: FormField) {
   const mapping = mappings.find(({ target }) => target === definition.dataKey)
   return mapping?.fixed ?? row[mapping?.source ?? '']
 }
@@ -131,7 +69,7 @@ function compareOwners(field: FormField, records: ImportNode, replacesHead: bool
   return { former, own: own(field), others: [...others] }
 }
 
-function readCaption({ dictionary }: FormField, value: unknown) {
+export function readCaption({ dictionary }: FormField, value: unknown) {
   const text = textOf(value).trim()
   return ['0', '-1'].includes(text) ? '' : (dictionary?.captionsOf(text) ?? text)
 }

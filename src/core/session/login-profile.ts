@@ -25,7 +25,7 @@ const profileTexts = [
 ] as const
 
 /** Until the server must be reached, in milliseconds. */
-const CONNECT_TIMEOUT = 5000
+const PROFILE_CONNECT_TIMEOUT = 5000
 
 /** Fills the session with who the signed-in user is and what he may do. */
 export async function loadLoginProfile(
@@ -36,7 +36,7 @@ export async function loadLoginProfile(
     ? { is_admin: true, personal_name: '系统设置账号', avatar_url: session.avatar }
     : await session.loadData('system/login-user', {
         data: { size: 128 },
-        connectTimeout: CONNECT_TIMEOUT,
+        connectTimeout: PROFILE_CONNECT_TIMEOUT,
         timeout,
       })
   if (profile) applyProfile(session, profile)
