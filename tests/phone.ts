@@ -61,9 +61,10 @@ export class Phone {
 
   async start() {
     await this.page.exposeFunction('callPhone', (call: string) => this.answer(JSON.parse(call)))
-    await this.page.route('**/_capacitor_file_/**', (route) => {
+    await this.page.route('**/_capacitor_file_/**', async (route) => {
       const [, path = ''] = new URL(route.request().url()).pathname.split('/_capacitor_file_')
-      return route.fulfill({ path: decodeURIComponent(path) })
+      const body = await readFile(decodeURIComponent(path)).catch(() => undefined)
+      return route.fulfill(body ? { body } : { status: 404 })
     })
     const bridge = readFileSync(
       'node_modules/@capacitor/ios/Capacitor/Capacitor/assets/native-bridge.js',

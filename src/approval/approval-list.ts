@@ -146,9 +146,9 @@ export class ApprovalList extends Model implements RecordListener {
     const listed = ids.filter((id) => this.isPending && this.entries.findRow(id))
     for (const id of listed) if (!(await this.isWaiting(id))) this.removeApprovedEntries([id])
     await this.loadApprovalCount()
-    // More may have come, and the next step of one that has left may be the user's, too.
+    // More may have come, others may have decided some, and the next step of one that has left may be the user's, too.
     const { allLoaded, rows } = this.entries
-    if (allLoaded && this.count > rows.length && !this.chosen.length) await this.entries.refresh()
+    if (allLoaded && this.count !== rows.length && !this.chosen.length) await this.entries.refresh()
   }
 
   /** What is done with a bill on its own page is told to all lists of approvals. */

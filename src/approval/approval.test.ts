@@ -3,6 +3,7 @@ import { onAppEvent } from '@/core/events'
 import type { JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { ApprovalsChanged } from '@/bills/actions/approval/approvals-changed'
+import { ReviewModel } from '@/bills/model/review-model'
 import { ApprovalListArgs } from '@/bills/registry/module-handlers'
 import { overlay } from '@/ui/overlay'
 import { waitingFor } from '../../sample-server/areas/approval.ts'
@@ -190,6 +191,31 @@ describe('where the next step of an approval is the same user’s', () => {
     expect(again.list.entries.findRow(ids[0] ?? 0)).toBeDefined()
   })
 
+  test('who looks what has become of an earlier try takes nothing from the one under way', async () => {
+    const { page, ids } = await choose(1)
+    const look = () =>
+      new ReviewModel(170001).hasArrived({ operation: 'aotPass', ids, opinion: '' })
+    const sent = countSent()
+    let answer = () => {}
+    const until = new Promise<void>((resolve) => (answer = resolve))
+    server.disturb('review/exec', { ...unreachable, until })
+    const approval = page.approve('aotPass', page.chosen)
+    await vi.waitFor(() => expect(countSent()).toBe(sent + 1))
+    log(ids[0], ['demo', 'Jenny'], 4)
+    await look()
+
+    // Once more, at the same moment as the try itself.
+    const tellLog = server.hold('approval/log')
+    const asked = countSent('approval/log')
+    const looking = look()
+    await vi.waitFor(() => expect(countSent('approval/log')).toBe(asked + 1))
+    answer()
+    await vi.waitFor(() => expect(countSent('approval/log')).toBe(asked + 2))
+    tellLog()
+    await Promise.all([approval, looking])
+    expect([ends(), overlay.content?.text]).toEqual([[], 'common.success'])
+  })
+
   test.each([
     ['a log that tells nothing', { body: '{"err_code":0,"result":null}' }],
     ['a log that is refused', { body: '{"err_code":403,"err_msg":"No right","result":null}' }],
@@ -283,6 +309,17 @@ test('whoever has read or changed a bill on its own page decides on it at once',
   list.onRecordSaved(saved, { contractmoney: 4713 })
   await page.approve('aotPass', page.chosen)
   expect(ends().map(([end]) => end)).toEqual(['done', 'done'])
+})
+
+test('what a deputy has decided leaves the list with what the user decides himself', async () => {
+  const { page, list, ids } = await choose(1)
+  while (!list.entries.allLoaded) await list.entries.loadMore()
+  const deputys = list.entries.rows.at(1)?.flag_id
+  change(deputys, { approvestatus: '2', execstatus: '1' })
+  await page.approve('aotPass', page.chosen)
+  await page.followChanges(new ApprovalsChanged(new Map([[170001, ids]])))
+  expect(list.entries.findRow(deputys ?? 0)).toBeUndefined()
+  expect(list.entries.rows).toHaveLength(list.count)
 })
 
 test('a decision that is cancelled before it was sent stays unsent', async () => {

@@ -212,11 +212,11 @@ test('a file that does not come is named, and the others come all the same', asy
   page.togglePickedFile(lost)
   await page.finishPicking()
   expect(finish).not.toHaveBeenCalled()
-  page.togglePickedFile(found)
+  page.togglePickedFile({ ...found, name: 'Offer 3/2026.pdf' })
   await page.finishPicking()
   server.disturb(url)
   expect(overlay.content?.text).toBe(`common.file_download_error\n${lost.name}`)
-  expect(finish.mock.lastCall?.[0]).toMatchObject([{ name: found.name }])
+  expect(finish.mock.lastCall?.[0]).toMatchObject([{ name: 'Offer 3_2026.pdf' }])
 })
 
 test('what can be done with an entry depends on its owner and the rights', async () => {

@@ -122,6 +122,11 @@ export class FormulaEngine {
     await filling
   }
 
+  /** What these fields hold now stays, whatever formulas would make of the next change. */
+  keepValues(fields: Iterable<FormulaField>) {
+    for (const field of fields) this.changes.enteredFields.add(toRaw(field))
+  }
+
   /** Works out what a row holds that was missing when the others got their values. */
   async calculateRow(block: FormulaBlock, row: FormulaRow) {
     const parameters = this.calculator?.findCursor(block)?.parameters ?? []

@@ -20,6 +20,7 @@ import quotation from './quotation'
 import sale from './sale'
 import settlement from './settlement'
 import shipment from './shipment'
+import inboundNotice from './warehouse/inbound-notice'
 import { outboundBills } from './warehouse/outbound'
 
 const server = await connectSampleServer()
@@ -112,8 +113,52 @@ test.each([
     contracts.put({ ...other, custid, custname, _custname, moneykindid })
     await page.edited.imports.importRecords(importKind, { ids: [`${other.id}`] })
   }
+  // Others have all goods of this one.
+  const usedUp = contracts.heads.find((one) => !leftOf(contracts.rowsOf('product', one)).length)
+  await page.edited.imports.importRecords(importKind, { ids: [`${usedUp?.id}`] })
   const numbers = [first, ...others].map(({ contractno }) => contractno)
   expect(page.head.data.contractno).toBe(numbers.join())
+})
+
+test.each([
+  { name: 'inspected', module: inspection, importKind: 240011, later: [] },
+  { name: 'announced', module: inboundNotice, importKind: 630102, later: [6301, 6312, 6321] },
+] as const)('what is $name of several purchases names all of them', async (bill) => {
+  const { module, importKind, later } = bill
+  await signIn('boss')
+  const orders = server.store.recordsOf(purchaseData)
+  const leftOf = server.store.leftBy([...later])
+  const [first = {}, ...others] = orders.heads
+    .filter((one) => one.execstatus === '1' && leftOf(orders.rowsOf('product', one)).length)
+    .slice(0, 3)
+  const { custid, custname, _custname, moneykind } = first
+  const page = await makeFrom(module, importKind, first)
+  for (const other of others) {
+    orders.put({ ...other, custid, custname, _custname, moneykind })
+    await page.edited.imports.importRecords(importKind, { ids: [`${other.id}`] })
+  }
+  const numbers = [first, ...others].map(({ stockno }) => stockno)
+  expect(page.head.data.stockno).toBe(numbers.join())
+  goodsOf(page).removeRecords(...goodsOf(page).table.rows.keys())
+  await page.edited.imports.importRecords(importKind, { ids: [`${others[0]?.id}`] })
+  expect(page.head.data.stockno).toBe(numbers[1])
+})
+
+test('purchases that are added to an inspection stay named when a colleague saves it first', async () => {
+  await signIn('boss')
+  const orders = server.store.recordsOf(purchaseData)
+  const [first = {}, second = {}] = orders.heads.filter((one) => one.execstatus === '1')
+  const { custid, custname, _custname, moneykind } = first
+  orders.put({ ...second, custid, custname, _custname, moneykind })
+  const { bill } = await save(await makeFrom(inspection, 240011, first), inspectionData)
+  const id = Number(bill.id)
+  const [theirs, mine] = [await editBill(inspection, id), await editBill(inspection, id)]
+  type(theirs.head, { remark: 'theirs' })
+  await mine.edited.imports.importRecords(240011, { ids: [`${second.id}`] })
+  for (const page of [theirs, mine]) await page.save()
+  const stored = server.store.recordsOf(inspectionData).find(id)
+  const stockno = [first, second].map((order) => order.stockno).join()
+  expect(stored).toMatchObject({ remark: 'theirs', stockno })
 })
 
 test('a discount and a commission by sum go with the first part of the goods, and with no other', async () => {

@@ -15,6 +15,7 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { product as sampleProduct } from '../../sample-server/data/modules/product.ts'
 import { sale } from '../../sample-server/data/modules/sale.ts'
+import { settlement as sampleSettlement } from '../../sample-server/data/modules/settlement.ts'
 import { shipment as sampleShipment } from '../../sample-server/data/modules/shipment.ts'
 import { partOf } from '../../tests/unit/bill-parts.ts'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
@@ -89,8 +90,8 @@ test('a shipment gathers the contracts of its goods, and its fees belong to them
 
   await addRow(page, goods, { contractno: 'SC-2', custcontractno: 'PO-2', salecontractid: 7 })
   await vi.waitFor(() => expect(fieldOf(head, 'salecontractno').value).toBe(`${number},SC-2`))
-  await addRow(page, goods, { custcontractno: 'PO-3' })
-  await vi.waitFor(() => expect(fieldOf(head, 'custcontractno').value).toMatch(/,PO-2,PO-3$/))
+  for (const custcontractno of ['PO-3', 'PO-4']) await addRow(page, goods, { custcontractno })
+  await vi.waitFor(() => expect(fieldOf(head, 'custcontractno').value).toMatch(/,PO-2,PO-3,PO-4$/))
   expect(fieldOf(head, 'salecontractno').value).toBe(`${number},SC-2`)
   goods.removeRecords(...goods.table.rows.keys())
   await vi.waitFor(() => expect(textOf(fieldOf(head, 'salecontractno').value)).toBe(''))
@@ -308,21 +309,55 @@ test('a second shipment of the same customer comes into a declaration without a 
   await vi.waitFor(() => expect(page.head.data.contractno).toBe(numbers[1]))
 })
 
-test('a settlement to which two users add shipments at the same time names the contracts of all', async () => {
+test.each([
+  { name: 'with goods', id: 5, isEmpty: false },
+  { name: 'without', id: 6, isEmpty: true },
+])(
+  'a settlement $name to which two users add shipments names the contracts of all',
+  async (bill) => {
+    const { id, isEmpty } = bill
+    const shipments = server.store.recordsOf(sampleShipment)
+    const openGoods = server.store.leftBy([3102])
+    const [one, other] = shipments.all.filter(
+      (row) => row.execstatus === '1' && openGoods(shipments.rowsOf('product', row)).length,
+    )
+    if (isEmpty) {
+      const settlements = server.store.recordsOf(sampleSettlement)
+      const record = settlements.find(id) ?? {}
+      settlements.putRows('product', record, [])
+      settlements.put({ ...record, contractno: '', custcontractno: '' })
+    }
+    const [{ page: theirs }, { page: mine }] = [
+      await open(settlement, id),
+      await open(settlement, id),
+    ]
+    await theirs.edited.imports.importRecords(310203, { ids: [textOf(one?.id)] })
+    await mine.edited.imports.importRecords(310203, { ids: [textOf(other?.id)] })
+    for (const page of [theirs, mine]) await page.save()
+    const { page } = await open(settlement, id)
+    const goods = partOf(page.bill, 'product').recordsOf()
+    const numbers = new Set(goods.map(({ salecontractno }) => salecontractno))
+    expect(numbers.size).toBe(isEmpty ? 2 : 3)
+    expect(textOf(page.head.data.contractno).split(',')).toEqual([...numbers])
+  },
+)
+
+test('contracts that have come into a stored settlement with goods go with them', async () => {
+  const { page } = await open(settlement, 7)
+  const goods = partOf(page.bill, 'product')
+  goods.removeRecords(...goods.table.rows.keys())
+  await page.save()
   const shipments = server.store.recordsOf(sampleShipment)
   const openGoods = server.store.leftBy([3102])
-  const [one, other] = shipments.all.filter(
+  const source = shipments.all.find(
     (row) => row.execstatus === '1' && openGoods(shipments.rowsOf('product', row)).length,
   )
-  const [{ page: theirs }, { page: mine }] = [await open(settlement, 5), await open(settlement, 5)]
-  await theirs.edited.imports.importRecords(310203, { ids: [textOf(one?.id)] })
-  await mine.edited.imports.importRecords(310203, { ids: [textOf(other?.id)] })
-  for (const page of [theirs, mine]) await page.save()
-  const { page } = await open(settlement, 5)
-  const goods = partOf(page.bill, 'product').recordsOf()
-  const numbers = new Set(goods.map(({ salecontractno }) => salecontractno))
-  expect(numbers.size).toBe(3)
-  expect(textOf(page.head.data.contractno).split(',')).toEqual([...numbers])
+  const { page: stored } = await open(settlement, 7)
+  await stored.edited.imports.importRecords(310203, { ids: [textOf(source?.id)] })
+  await vi.waitFor(() => expect(stored.head.data.contractno).toBe(source?.salecontractno))
+  const wrong = partOf(stored.bill, 'product')
+  wrong.removeRecords(...wrong.table.rows.keys())
+  await vi.waitFor(() => expect(textOf(stored.head.data.contractno)).toBe(''))
 })
 
 test('what the user writes in a settlement stays while one shipment after the other comes in', async () => {

@@ -42,10 +42,14 @@ describe.each([
   })
 
   it('leaves nothing of what a full device did not take', async () => {
-    const full = new Error('no space left')
+    const full = new Error(
+      "'writeFile' failed with: write failed: ENOSPC (No space left on device)",
+    )
     vi.spyOn(Filesystem, isNative ? 'appendFile' : 'writeFile').mockRejectedValueOnce(full)
     const content = new Blob([new Uint8Array(1_100_000)])
-    await expect(files.write('documents', 'a/b.bin', content)).rejects.toThrow(full)
+    await expect(files.write('documents', 'a/b.bin', content)).rejects.toThrow(
+      isNative ? StorageFullError : full,
+    )
     expect(await files.list('documents', 'a')).toEqual([])
   })
 

@@ -21,6 +21,9 @@ export class StorageFullError extends Error {
   override name = 'StorageFullError'
 }
 
+/** How a phone's system says so, whatever the user's language. */
+const fullDevice = /no space left/i
+
 /** Writing runs in order, so that lines stay whole and two writers can make the same folder. */
 let lastWrite: Promise<unknown> = Promise.resolve()
 
@@ -49,7 +52,7 @@ export const files = {
       } catch (error) {
         // On a full device it would take the room from whatever is written next.
         await Filesystem.deleteFile(unfinished).catch(() => undefined)
-        throw error
+        throw fullDevice.test(String(error)) ? new StorageFullError() : error
       }
       await removeAt(folder, path)
       const { directory, path: to } = place

@@ -1,6 +1,11 @@
 // @vitest-environment jsdom
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { pickFiles } from './pickers'
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
 
 function openPicker() {
   const input = document.querySelector('input')
@@ -26,4 +31,20 @@ test('gives nothing when the user cancels', async () => {
   openPicker().dispatchEvent(new Event('cancel'))
   expect(await picked).toEqual([])
   expect(document.querySelector('input')).toBeNull()
+})
+
+test('waits for the camera that an old web view opens only after a question', async () => {
+  vi.useFakeTimers()
+  vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Chrome/111.0')
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  const answered = vi.fn()
+  void pickFiles({ camera: true }).then(answered)
+  window.dispatchEvent(new Event('focus'))
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(answered).not.toHaveBeenCalled()
+
+  hidden.mockReturnValue(false)
+  window.dispatchEvent(new Event('focus'))
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(answered).toHaveBeenCalledExactlyOnceWith([])
 })

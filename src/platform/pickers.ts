@@ -25,10 +25,13 @@ export function pickFiles({
     }
     input.addEventListener('change', finish)
     input.addEventListener('cancel', finish)
-    // Older web views don't tell of a cancel, only that the user is back; a choice follows at once.
-    if (/Chrome\/11[12]\./.test(navigator.userAgent)) {
-      window.addEventListener('focus', () => setTimeout(finish, 1000), { once: true })
+    // Older web views don't tell of a cancel, only that the user is back; a choice follows at once. He also comes back from
+    // the question whether the app may use the camera, which opens only then.
+    const awaitReturn = () => {
+      const goOn = () => (document.hidden ? awaitReturn() : finish())
+      window.addEventListener('focus', () => setTimeout(goOn, 1000), { once: true })
     }
+    if (/Chrome\/11[12]\./.test(navigator.userAgent)) awaitReturn()
     input.click()
   })
 }

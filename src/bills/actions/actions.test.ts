@@ -12,6 +12,7 @@ import { overlay } from '@/ui/overlay'
 import { BillFile } from '../model/bill-file'
 import { product as productsOfServer } from '../../../sample-server/data/modules/product.ts'
 import { purchase as purchasesOfServer } from '../../../sample-server/data/modules/purchase.ts'
+import { quotation as quotationsOfServer } from '../../../sample-server/data/modules/quotation.ts'
 import { sale as contractsOfServer } from '../../../sample-server/data/modules/sale.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { BillEditPage } from '../edit/bill-edit-page'
@@ -219,7 +220,10 @@ describe('an operation of the approval', () => {
     expect(contracts().find(record.id)).toMatchObject(running)
   })
 
-  test('other goods at the same price are no longer what he has read', async () => {
+  test.each([
+    ['goods at the same price', 'product', 'sale/product', { goodscode: 'K9999' }],
+    ['papers', 'attachment', 'customize/attachment', { guid: 'other-terms' }],
+  ])('other %s are no longer what he has read', async (_, name, path, values) => {
     const record = makeContract(pending)
     const page = new BillViewPage(sale, new BillViewRouteArgs(record.id), () => true)
     const approve = async () => {
@@ -227,24 +231,27 @@ describe('an operation of the approval', () => {
       const entries = await page.rows.buildRowMoreActions(page.record)
       await entries.find(({ title }) => title === pass)?.action?.()
     }
-    const showGoods = () => page.blocks.find(({ name }) => name === 'product')?.load()
+    const showPart = async () => {
+      const part = page.blocks.find((block) => block.name === name)
+      await (part?.type.loadFiles?.(part) ?? part?.load())
+    }
     await page.start()
-    await showGoods()
-    const [goods, ...others] = await currentSession().loadDataList('sale/product', {
-      data: { bill_id: record.id },
+    await showPart()
+    const [first, ...others] = await currentSession().loadDataList(path, {
+      data: lastRequest(path)?.body,
     })
-    const result = { data: [{ ...goods, goodscode: 'K9999' }, ...others] }
-    server.disturb('sale/product', { body: JSON.stringify({ err_code: 0, result }) })
+    const result = { data: [{ ...first, ...values }, ...others] }
+    server.disturb(path, { body: JSON.stringify({ err_code: 0, result }) })
     const { generation } = page
     await approve()
     expect(overlay.content?.text).toContain('common.changed_meanwhile')
     expect(contracts().find(record.id)).toMatchObject(pending)
     await vi.waitFor(() => expect(page.generation).toBeGreaterThan(generation))
 
-    await showGoods()
+    await showPart()
     await approve()
     expect(contracts().find(record.id)).toMatchObject(running)
-    server.disturb('sale/product')
+    server.disturb(path)
   })
 
   test('a step of an approval that was never answered is not taken twice, though it changes nothing else', async () => {
@@ -283,6 +290,28 @@ describe('an operation of the approval', () => {
     expect([overlay.content?.text, countSent()]).toEqual(['common.success', sent + 2])
     server.disturb('review/exec')
     store.mockRestore()
+  })
+
+  test('a note that says something else is signed as well, whatever has become of the last one', async () => {
+    await signIn('demo')
+    const quotations = server.store.recordsOf(quotationsOfServer)
+    const state = { status: '0', opcode: 'xuhan', approvestatus: '1', execstatus: '' }
+    const record = { ...quotations.heads.at(-1), ...state }
+    quotations.put(record)
+    const put = quotations.put.bind(quotations)
+    vi.spyOn(quotations, 'put').mockImplementationOnce((row) => {
+      server.disturb('approval/log', { status: 503, body: '{}' })
+      return put(row)
+    })
+    const { choose } = await open(record, quotation)
+    const notes = ['Too cheap', 'Ask for 30 % in advance']
+    server.disturb('review/exec', { loseAnswer: true })
+    for (const opinion of notes) {
+      answers.push(() => ({ opinion }))
+      await choose('quotation.sign_opinion')
+      for (const path of ['review/exec', 'approval/log']) server.disturb(path)
+    }
+    expect(server.store.approvalLog.slice(-2).map(({ note }) => note)).toEqual(notes)
   })
 
   test('a second try that comes behind a slow first one has succeeded, too', async () => {
@@ -628,28 +657,35 @@ describe('reports', () => {
   })
 })
 
-test('an approval that is cancelled under way is looked at again', async () => {
-  await signIn('xuhan')
-  const record = makeContract({ approvestatus: '0' })
-  const { choose, listener } = await open(record)
-  answers.push(({ flows }) => ({ opinion: '', flow: listOf(flows)[0] }))
-  server.disturb('review/exec', { delay: 300 })
-  const running = choose(submit)
-  await vi.waitFor(() =>
-    expect(lastRequest('review/exec')?.body).toMatchObject({ bill_ids: [record.id] }),
-  )
-  overlay.content?.cancel?.()
-  await running
-  expect(overlay.content?.text).toBe('common.may_be_done')
-  server.disturb('review/exec')
-  await vi.waitFor(
-    () =>
-      expect(listener.onRowsChanged).toHaveBeenLastCalledWith([record.id], {
-        rows: [expect.objectContaining({ approvestatus: '1' })],
-      }),
-    { timeout: 10_000 },
-  )
-})
+test.each([
+  ['a submission', 'xuhan', '0', submit],
+  ['an approval', 'demo', '1', pass],
+])(
+  'whoever stops waiting for %s is told at once, and it is looked at again',
+  async (_, user, approvestatus, title) => {
+    await signIn(user)
+    const record = makeContract({ approvestatus })
+    const { choose, listener } = await open(record)
+    answers.push(({ flows }) => ({ opinion: '', flow: listOf(flows)[0] }))
+    server.disturb('review/exec', { delay: 300 })
+    const running = choose(title)
+    await vi.waitFor(() =>
+      expect(lastRequest('review/exec')?.body).toMatchObject({ bill_ids: [record.id] }),
+    )
+    const countLogs = () => server.requests.filter(({ path }) => path === 'approval/log').length
+    const asked = countLogs()
+    overlay.content?.cancel?.()
+    await running
+    // A server that is slow to do it is slow to tell of it, too.
+    expect([overlay.content?.text, countLogs()]).toEqual(['common.may_be_done', asked])
+    server.disturb('review/exec')
+    const rows = [expect.objectContaining({ approvestatus: `${Number(approvestatus) + 1}` })]
+    await vi.waitFor(
+      () => expect(listener.onRowsChanged).toHaveBeenLastCalledWith([record.id], { rows }),
+      { timeout: 10_000 },
+    )
+  },
+)
 
 describe('a record that is deleted', () => {
   const draft = { approvestatus: '0' }

@@ -6,6 +6,7 @@ import { visibleFields } from '@/forms/display/shown-field'
 import type { FieldDefinition } from '@/forms/fields/definition'
 import { Bill, fetchRecord } from '../model/bill'
 import type { BillBlock } from '../model/bill-block'
+import type { BillFile } from '../model/bill-file'
 import type { BillModule } from '../model/module'
 import type { ModuleModel } from '../model/module-model'
 import type { RecordListener } from '../model/route-args'
@@ -81,7 +82,7 @@ export async function findChanged(model: ModuleModel, shown: JsonMap, seen?: Bil
   const request = { session: seen?.session, query: seen?.query }
   const record = await fetchRecord(module, Number(shown[module.fields.id]), request)
   if (!record) return undefined
-  const isOther = saysOther(model, shown, record) || (seen && (await hasOtherRows(seen)))
+  const isOther = saysOther(model, shown, record) || (seen && (await hasOtherParts(seen)))
   return isOther ? record : undefined
 }
 
@@ -92,12 +93,14 @@ function saysOther({ module, listForm, viewForm }: ModuleModel, shown: JsonMap, 
   return !showSame(others, shown, record)
 }
 
-/** Sums can be the same with other goods. */
-async function hasOtherRows(seen: Bill) {
+/** Sums can be the same with other goods, and the goods with other papers. */
+async function hasOtherParts(seen: Bill) {
   const now = new Bill(seen.model, seen.id, seen.session, seen.query)
   const isOther = async (part: BillBlock, index: number) => {
     const current = now.blocks[index]
-    if (!part.isLoaded || !current) return false
+    if (!current) return false
+    if (part.type.fileKind) return hasOtherFiles(part, current)
+    if (!part.isLoaded) return false
     await Promise.all([part.load(), current.load()])
     const { list, view } = part.forms
     const fields = [...list.definitions, ...view.definitions]
@@ -109,6 +112,14 @@ async function hasOtherRows(seen: Bill) {
     return rows.length !== part.table.rows.size || !rows.every(isKnown)
   }
   return (await Promise.all(seen.blocks.map(isOther))).includes(true)
+}
+
+/** Nobody has read those that were never got. */
+async function hasOtherFiles({ files, type }: BillBlock, current: BillBlock) {
+  if (!files.length) return false
+  await type.loadFiles?.(current)
+  const isKnown = (file: BillFile) => files.some((one) => one.isSameAs(file))
+  return files.length !== current.files.length || !current.files.every(isKnown)
 }
 
 /** Whether two versions of a record look alike. Lists don't tell all of it. */

@@ -21,7 +21,7 @@ export function findMistake({ head, model, blocks }: Bill): Mistake | undefined 
 
 /** Answers whether the record may be saved, or what the user has to mend first; false: he has been told why not. */
 export async function checkBeforeSave(
-  { bill, engine }: EditedBill,
+  { bill, engine, imports }: EditedBill,
   signal?: AbortSignal,
 ): Promise<CheckResult> {
   if (!engine) return true
@@ -33,7 +33,8 @@ export async function checkBeforeSave(
   await engine.finishCalculation()
   // What follows may ask the user, who may have given up the save by now.
   if (signal?.aborted) return false
-  return findMistake(bill) ?? (await bill.model.module.checkBeforeSave?.(bill)) ?? true
+  const result = findMistake(bill) ?? (await bill.model.module.checkBeforeSave?.(bill)) ?? true
+  return result === true && !signal?.aborted ? imports.left.confirm() : result
 }
 
 /** What isn't saved may lack what it likes. */

@@ -20,6 +20,7 @@ import type { ImportOffer, RecordPlace } from '../model/edit-rules'
 import type { RuleImports } from '../model/field-rule'
 import { choiceOf } from '../rules/row-rules'
 import { rememberFilled, withoutOwnCards, withoutOwnTexts } from './brought-along'
+import { tellReplacedAmounts, withAddedSums, withoutEmptyAmounts } from './brought-amounts'
 import {
   chooseProducts,
   chooseSourceRows,
@@ -38,13 +39,8 @@ import {
   takeUpCurrency,
 } from './kept-values'
 import { ImportWriter, type ImportedRecord } from './import-writer'
-import {
-  lacksStoredGoods,
-  tellOtherOwners,
-  tellRepeatedGoods,
-  tellReplacedAmounts,
-  withoutEmptyAmounts,
-} from './mixed-goods'
+import { LeftGoods } from './left-goods'
+import { lacksStoredGoods, tellOtherOwners, tellRepeatedGoods } from './mixed-goods'
 import {
   countMissingRows,
   findGoods,
@@ -85,6 +81,8 @@ export class BillImporter implements RuleImports {
   private hasTakenBill = false
   /** The guids of the goods with which the last one came. */
   private lastGoods: ReadonlySet<string> | undefined
+  /** How many goods there were for others. */
+  readonly left = new LeftGoods()
   /** Records whose goods the user has let in although they are for somebody else. */
   private readonly admitted = new Set<string>()
 
@@ -250,13 +248,13 @@ export class BillImporter implements RuleImports {
       const loaded = await new ImportLoader(request, this.isFilled, this.lastGoods).load()
       const fitting = this.isFilled ? withoutOwnCards(loaded) : loaded
       const node = withoutEmptyAmounts(fitting, edited.bill)
-      const heads = findGoods(node) && (await this.findHeads(node, request))
+      const heads = findGoods(node)?.rows.length ? await this.findHeads(node, request) : undefined
       if (heads && node.table !== edited.bill) giveUpCurrency(edited.bill)
       const isOver = () => edited.isClosed || isGivenUp(request)
       if (isOver() || !(await this.isWanted(node, request, heads)) || isOver()) return 0
       const write = () =>
         changeRowsTogether(() => {
-          writer.write(node)
+          writer.write(withAddedSums(node, edited.bill))
           if (heads) takeUpCurrency(edited.bill, heads)
           this.tellOrigin(writer.records)
         })
@@ -268,6 +266,7 @@ export class BillImporter implements RuleImports {
       const kept = writer.keptFields
       asConsequence(cause, () => edited.rules?.takeUpImport(write, kept))
       this.rememberSource(node, writer, kept)
+      this.left.remember(node, writer.records)
       appendAll(values, writer.values)
       // A record that fails here only lacks what it would have got besides, which the user has to know.
       const ends = await Promise.allSettled(writer.records.map((record) => this.complete(record)))

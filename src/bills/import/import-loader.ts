@@ -1,11 +1,13 @@
 import { textOf, type JsonMap } from '@/core/json'
+import type { UserSession } from '@/core/session'
 import { Bill } from '../model/bill'
 import { withPlainGuids } from '../model/plain-guids'
 import { loadImportFields, loadImportInterface } from './definitions'
 import type { ImportDetail } from '../model/import-scheme'
-import { tellOtherOwners } from './mixed-goods'
+import { hasGoods, tellOtherOwners } from './mixed-goods'
 import {
   findBlock,
+  findGoods,
   findOrigin,
   getMainTableNode,
   guidsIn,
@@ -42,25 +44,17 @@ export class ImportLoader {
       this.query(detail, detail.bill_id_name, source.ids),
     )
     const goods = table === this.bill ? node.below.find(isMainNode(detail)) : undefined
-    const isKept = source.keepsHead || (goods && this.isFilled && (await this.isKnown(node, goods)))
+    // Nothing else of a record whose goods others have by now belongs to a bill with goods of its own.
+    const isUsedUp = findGoods(node)?.rows.length === 0 && hasGoods(this.bill)
+    const isKept =
+      source.keepsHead || isUsedUp || (goods && this.isFilled && (await this.isKnown(node, goods)))
     if (!goods || !isKept) return node
     return { ...node, below: [goods], isKept: true }
   }
 
-  /** The rows that have one of these values in a field. */
-  private async query(
-    { import_detail_id }: ImportDetail,
-    field_name: string,
-    keys: readonly string[],
-  ) {
-    // An empty one could stand for all rows without a key.
-    const data = keys.filter(Boolean)
-    if (!data.length) return []
-    const condition = { field_name, data }
-    const { signal } = this.request
-    const options = { data: { import_detail_id, condition }, signal }
-    const rows = await this.bill.session.loadDataList('import/data', options)
-    return rows.map(withPlainGuids)
+  private query(detail: ImportDetail, field_name: string, keys: readonly string[]) {
+    const { bill, request } = this
+    return loadSourceRows(bill.session, detail, { field_name, keys, signal: request.signal })
   }
 
   /** `asked`: the rows that fill it. */
@@ -142,6 +136,26 @@ export class ImportLoader {
     const removed = [...table.table.removedRows.values()].map(({ data }) => data)
     return this.lastGoods ?? guidsIn(removed, origin)
   }
+}
+
+interface SourceQuery {
+  field_name: string
+  keys: readonly string[]
+  signal?: AbortSignal | undefined
+}
+
+/** The rows that have one of these values in a field. */
+export async function loadSourceRows(
+  session: UserSession,
+  { import_detail_id }: ImportDetail,
+  { field_name, keys, signal }: SourceQuery,
+) {
+  // An empty one could stand for all rows without a key.
+  const data = keys.filter(Boolean)
+  if (!data.length) return []
+  const options = { data: { import_detail_id, condition: { field_name, data } }, signal }
+  const rows = await session.loadDataList('import/data', options)
+  return rows.map(withPlainGuids)
 }
 
 /** Of the tables below a record, the one whose rows can be chosen. */

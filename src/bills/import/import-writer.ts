@@ -3,6 +3,7 @@ import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { convertFieldValue } from '@/forms/fields/convert'
+import { currentCause } from '@/forms/record/causes'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
@@ -253,9 +254,15 @@ export class ImportWriter {
   }
 }
 
-/** Who saves a record does not mean what an import has left as it was: a colleague can have changed that since. */
+/**
+ * Who saves a record does not mean what another bill has left as it was: a colleague can have changed that since. What comes
+ * with a choice, such as a product, is meant all the same.
+ */
 const isAsStored = ({ row, assigned, definition, value }: FormField, imported: unknown) =>
-  row.recordId > 0 && !assigned && textOf(convertFieldValue(definition, imported)) === textOf(value)
+  row.recordId > 0 &&
+  !assigned &&
+  !currentCause() &&
+  textOf(convertFieldValue(definition, imported)) === textOf(value)
 
 const rowsByGuid = (block: BillBlock | undefined) =>
   new Map([...(block?.table.rows.values() ?? [])].map((row) => [textOf(row.data.recguid), row]))

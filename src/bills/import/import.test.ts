@@ -11,6 +11,7 @@ import { ProductSelectPage } from '@/modules/product/product-select-page'
 import production from '@/modules/production'
 import purchase from '@/modules/purchase'
 import sale from '@/modules/sale'
+import shipment from '@/modules/shipment'
 import shipmentPlan from '@/modules/shipment-plan'
 import task from '@/modules/task'
 import counting from '@/modules/warehouse/counting'
@@ -21,6 +22,7 @@ import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { longQuotationId, quotation } from '../../../sample-server/data/modules/quotation.ts'
 import { sale as contractsOfServer } from '../../../sample-server/data/modules/sale.ts'
+import { shipment as shipmentsOfServer } from '../../../sample-server/data/modules/shipment.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import type { QueryScheme } from '../conditions/query-scheme'
 import { BillEditPage } from '../edit/bill-edit-page'
@@ -682,6 +684,37 @@ describe('a second quotation', () => {
     },
   )
 
+  const byHand = { caldiscounttype: 3, discountamt: 20, commamt: 12, commrate: 3 }
+  const agreedNothing = { caldiscounttype: 0, discountamt: 0, commamt: 0, commrate: 0 }
+  test.each([
+    { costs: byHand, discountamt: 40, commamt: 24 },
+    { costs: agreedNothing, discountamt: 20, commamt: 12 },
+    { costs: { ...agreedNothing, discountrate: 5 }, isAsked: true, discountamt: 20, commamt: 12 },
+  ])(
+    'adds its discount and commission by sum, and asks before they follow from rates: %j',
+    async ({ costs, isAsked = false, ...expected }) => {
+      const quotations = server.store.recordsOf(quotation)
+      const [first = {}, other = {}] = [592, 593].map((id) => quotations.find(id))
+      const { _custname, custname, custid, moneykindid } = first
+      quotations.put({ ...other, _custname, custname, custid, moneykindid })
+      for (const [bill, own] of [
+        [first, byHand],
+        [other, costs],
+      ] as const) {
+        const [row] = quotations.rowsOf('cost', bill)
+        quotations.putRows('cost', bill, [{ ...row, ...own }])
+      }
+      const page = await open({ source: { importKind: 170002, ids: [592] } })
+      const count = goodsOf(page).length
+      vi.mocked(showConfirmDialog).mockResolvedValueOnce('no')
+      await page.edited.imports.importRecords(170002, { ids: ['593'] })
+      await finishImport(page)
+      expect(showConfirmDialog).toHaveBeenCalledTimes(isAsked ? 1 : 0)
+      expect(goodsOf(page).length > count).toBe(!isAsked)
+      expect(blockOf(page, 'cost').recordsOf()).toMatchObject([expected])
+    },
+  )
+
   test('or a first one replaces nothing that was written in the new contract without a question', async () => {
     const page = await open()
     page.head.findFormField('remark')?.enterText('mine')
@@ -791,6 +824,81 @@ test('the address that was typed for a contact goes with him when a contract bri
   await finishImport(page)
   const { linker, linkemail } = contract ?? {}
   expect(page.head.data).toMatchObject({ linker, linkemail, remark: 'mine' })
+})
+
+test('a contact who has no address gets none from the contact of the next contract', async () => {
+  const leftOf = server.store.leftBy([3000])
+  const contracts = server.store.recordsOf(contractsOfServer)
+  const [first = {}, second = {}] = contracts.all.filter(
+    (one) => one.execstatus === '1' && leftOf(contracts.rowsOf('product', one)).length,
+  )
+  const { custid, custname, _custname, moneykindid } = first
+  const customer = { custid, custname, _custname, moneykindid }
+  contracts.put({ ...first, _linker: 0, linker: 'Ann', linkemail: '' })
+  contracts.put({ ...second, ...customer, _linker: 0, linker: 'Bob', linkemail: 'bob@x.example' })
+  const page = await open(undefined, 'ready', { module: shipmentPlan })
+  for (const { id } of [first, second]) {
+    const count = goodsOf(page).length
+    await runImport(page, 'head', '从销售合同导入', { ids: [textOf(id)] })
+    await vi.waitFor(() => expect(goodsOf(page).length).toBeGreaterThan(count))
+    await finishImport(page)
+  }
+  expect([page.head.data.linker, page.head.data.linkemail]).toEqual(['Ann', undefined])
+})
+
+test('a stored shipment without a currency takes that of the next contract, and its rate', async () => {
+  const leftOf = server.store.leftBy([3000, 3001])
+  const contracts = server.store.recordsOf(contractsOfServer)
+  const contract = contracts.heads.find(
+    (one) =>
+      one.execstatus === '1' &&
+      Number(one.exchangerate) > 1 &&
+      leftOf(contracts.rowsOf('product', one)).length,
+  )
+  const { custid, custname, _custname, moneykindid, exchangerate } = contract ?? {}
+  const shipments = server.store.recordsOf(shipmentsOfServer)
+  const draft = shipments.heads.find((one) => one.approvestatus === '0' && one.status === '0')
+  const noCurrency = { moneykind: '', exchangerate: 1, opcode: 'demo' }
+  shipments.put({ ...draft, custid, custname, _custname, ...noCurrency })
+  const page = await open(undefined, 'ready', { module: shipment, id: Number(draft?.id) })
+  const count = goodsOf(page).length
+  await runImport(page, 'head', '从销售合同导入', { ids: [textOf(contract?.id)] })
+  await vi.waitFor(() => expect(goodsOf(page).length).toBeGreaterThan(count))
+  await finishImport(page)
+  expect(page.head.data).toMatchObject({ moneykind: moneykindid, exchangerate })
+})
+
+test('goods that somebody else has taken meanwhile are taken once more only after a question', async () => {
+  const contracts = server.store.recordsOf(contractsOfServer)
+  const leftOf = server.store.leftBy([3000, 3001])
+  const contract = contracts.all.find((one) => {
+    const goods = contracts.rowsOf('product', one)
+    return one.execstatus === '1' && goods.length > 1 && leftOf(goods).length === goods.length
+  })
+  const source = { importKind: 300101, ids: [Number(contract?.id)] }
+  const openShipment = () => open({ source }, 'ready', { module: shipment })
+  const [theirs, mine] = [await openShipment(), await openShipment()]
+  const [row] = blockOf(theirs, 'product').table.rows.values()
+  const quantity = Number(row?.data.goodsnum)
+  // Who ships more than was sold means it.
+  row?.findFormField('goodsnum')?.enterText(`${quantity + 5}`)
+  for (const other of [...blockOf(theirs, 'product').table.rows.keys()].slice(1)) {
+    blockOf(theirs, 'product').removeRecords(other)
+  }
+  await theirs.save()
+  const shipments = server.store.recordsOf(shipmentsOfServer)
+  const count = shipments.all.length
+  expect(showConfirmDialog).not.toHaveBeenCalled()
+
+  const captions = vi.spyOn(translations, 'translateKey').mockClear()
+  vi.mocked(showConfirmDialog).mockResolvedValueOnce('no').mockResolvedValueOnce('yes')
+  await mine.save()
+  const told = captions.mock.calls.filter(([key]) => key === 'common.goods_left')
+  const goods = expect.stringContaining(textOf(row?.data.goodscode))
+  expect(told).toEqual([['common.goods_left', goods, `${quantity}`, '0']])
+  expect(shipments.all).toHaveLength(count)
+  await mine.save()
+  expect(shipments.all).toHaveLength(count + 1)
 })
 
 test('goods that come into a stored contract name it as theirs', async () => {

@@ -3,7 +3,14 @@ import type { FormField } from '@/forms/record/form-field'
 import type { Bill } from '../model/bill'
 import { currenciesOf } from '../rules/goods-prices'
 import { findEntriesSince } from './brought-along'
-import { findCurrency, hasGoods, readCaption, sourceValue, tellOtherOwners } from './mixed-goods'
+import {
+  bringsOther,
+  findCurrency,
+  hasGoods,
+  readCaption,
+  sourceValue,
+  tellOtherOwners,
+} from './mixed-goods'
 import type { ImportNode } from './source-rows'
 
 /** What currencies were when bills took them up from their goods. */
@@ -26,30 +33,30 @@ export function giveUpCurrency(bill: Bill) {
   if (takenUp.get(currency) === currency.value) currency.setFormFieldValue(undefined)
 }
 
+/** The rates of the currencies that come with the records, or of those that stay. */
+const findRates = (bill: Bill, records: ImportNode, { areBrought }: { areBrought: boolean }) =>
+  currenciesOf(bill).flatMap(({ name, rates }) => {
+    const currency = bill.head?.findFormField(name)
+    const isBrought = !!currency && bringsOther(records, currency)
+    return isBrought === areBrought ? rates : []
+  })
+
 /** A rate that the user has written himself holds as long as the goods are in the same currency. */
 export function findOwnRates(bill: Bill, records: ImportNode): FormField[] {
   const { head } = bill
-  const [first] = records.rows
-  if (!head || !first || records.table !== bill) return []
-  const own = findEntriesSince(head)
-  return currenciesOf(bill).flatMap(({ name, rates }) => {
-    const currency = head.findFormField(name)
-    const brought = currency && readCaption(currency, sourceValue(records, first, currency))
-    const isSame = !brought || brought === readCaption(currency, currency.value)
-    return isSame ? own.filter(({ definition }) => rates.includes(definition.dataKey)) : []
-  })
+  if (!head || !records.rows.length || records.table !== bill) return []
+  const rates = findRates(bill, records, { areBrought: false })
+  return findEntriesSince(head).filter(({ definition }) => rates.includes(definition.dataKey))
 }
 
 /** What the user has written of a contact, such as his address, is not that of the one who comes in his place. */
 export function findTextsOfFormer(bill: Bill, records: ImportNode): FormField[] {
   const { head, model } = bill
-  const [first] = records.rows
-  if (!head || !first || records.table !== bill) return []
+  if (!head || records.table !== bill) return []
   return Object.entries(model.module.head?.rules ?? {}).flatMap(([name, { fill, bring }]) => {
     const choice = head.findFormField(name)
-    const former = choice && readCaption(choice, choice.value)
-    const brought = choice && readCaption(choice, sourceValue(records, first, choice))
-    if (!former || !brought || former === brought) return []
+    const hasFormer = choice && readCaption(choice, choice.value)
+    if (!hasFormer || !bringsOther(records, choice)) return []
     return Object.keys({ ...fill, ...bring }).flatMap((text) => head.findFormField(text) ?? [])
   })
 }
@@ -61,8 +68,13 @@ export function findAgreed(bill: Bill, records: ImportNode): FormField[] {
   if (tellOtherOwners(bill, records, { replacesHead: true }).length) return []
   const { rules = {} } = model.module.head ?? {}
   const filled = new Set(records.mappings.map(({ target }) => target))
+  // The rate of no currency was agreed with nobody.
+  for (const rate of findRates(bill, records, { areBrought: true })) filled.delete(rate)
+  // The contact stays: an address that he lacks is not that of the other one.
+  const ofContact = findTextsOfFormer(bill, records)
   return head.fields.filter((field) => {
     const { dataKey } = field.definition
-    return filled.has(dataKey) && !rules[dataKey]?.joins && !!readCaption(field, field.value)
+    const isSaid = !!readCaption(field, field.value) || ofContact.includes(field)
+    return filled.has(dataKey) && !rules[dataKey]?.joins && isSaid
   })
 }

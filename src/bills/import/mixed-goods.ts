@@ -1,14 +1,11 @@
 // What the user should know before goods come in beside those that a bill has already.
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
-import { convertFieldValue } from '@/forms/fields/convert'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { isCurrency } from '@/formulas/field-values'
 import type { Bill } from '../model/bill'
-import { BillBlock } from '../model/bill-block'
-import { wasFilledByImport } from './brought-along'
-import { findCard, findGoods, findOrigin, guidsIn, type ImportNode } from './source-rows'
+import { findGoods, findOrigin, guidsIn, type ImportNode } from './source-rows'
 
 /**
  * Where the records are for somebody else than the bill, or in another currency: both sides in words. `replacesHead`: the
@@ -40,6 +37,13 @@ export const lacksStoredGoods = ({ blocks }: Bill) =>
 
 export const findCurrency = (head: RecordRowModel | undefined) =>
   head?.fields.find(({ definition }) => isCurrency(definition))
+
+/** Whether the first of the records has something else in a field than the bill. */
+export function bringsOther(records: ImportNode, field: FormField) {
+  const [first = {}] = records.rows
+  const brought = readCaption(field, sourceValue(records, first, field))
+  return !!brought && brought !== readCaption(field, field.value)
+}
 
 export function sourceValue({ mappings }: ImportNode, row: JsonMap, { definition }: FormField) {
   const mapping = mappings.find(({ target }) => target === definition.dataKey)
@@ -74,70 +78,10 @@ export function readCaption({ dictionary }: FormField, value: unknown) {
   return ['0', '-1'].includes(text) ? '' : (dictionary?.captionsOf(text) ?? text)
 }
 
-/** Goods that come without a discount or the like of their own take none from those that are there. */
-export function withoutEmptyAmounts(node: ImportNode, bill: Bill): ImportNode {
-  if (!hasGoods(bill)) return node
-  const below = node.below.map((part) => {
-    const [source = {}] = part.rows
-    const card = findCard(part)
-    const isEmpty = ({ source: name, target, fixed }: ImportNode['mappings'][number]) => {
-      const field = card?.findFormField(target)
-      return (
-        field?.fieldType === 'ftFloat' && !isRate(target) && !numberIn(field, fixed ?? source[name])
-      )
-    }
-    return { ...part, mappings: part.mappings.filter((mapping) => !isEmpty(mapping)) }
-  })
-  return { ...node, below }
-}
-
-const isRate = (name: string) => name.endsWith('rate')
-
-const numberIn = ({ definition }: FormField, value: unknown) =>
-  Number(convertFieldValue(definition, value)) || 0
-
-/** Amounts and rates of which a bill has one, such as a discount, that those of the records would replace. */
-export function tellReplacedAmounts({ below }: ImportNode, bill: Bill): string[] {
-  return below.flatMap((part) => {
-    const { mappings, rows } = part
-    const [source] = rows
-    const card = findCard(part)
-    if (!source || !card || sumsUpGoods(part)) return []
-    // Those of goods that were cleared are nobody's any more.
-    if (!hasGoods(bill) && wasFilledByImport(card)) return []
-    return mappings.flatMap(({ source: name, target, fixed }) => {
-      const field = card.findFormField(target)
-      if (field?.fieldType !== 'ftFloat' || !field.is_visible) return []
-      const former = numberIn(field, field.value)
-      const next = numberIn(field, fixed ?? source[name])
-      // An amount comes for its own goods, but a rate would hold for those that are there, too.
-      const isAgreed = former
-        ? !followsFromRate(field) && !isDefault(field, card)
-        : isRate(target) && hasGoods(bill)
-      return isAgreed && next !== former ? [tellReplaced(field, `${former}`, `${next}`)] : []
-    })
-  })
-}
-
-/** Such sums take up the goods that come. */
-const sumsUpGoods = ({ table }: ImportNode) =>
-  table instanceof BillBlock && !!table.kind.rows?.follow
-
-/** What the form proposes for each new bill was agreed with nobody. */
-const isDefault = ({ assigned }: FormField, { isNew, isCopy }: RecordRowModel) =>
-  isNew && !isCopy && !assigned
-
-/** An amount that was worked out will be so again. In a stored record only the rate beside it tells. */
-function followsFromRate({ row, definition, assigned, isWorkedOut }: FormField) {
-  const rate = definition.dataKey.replace(/amt$/, 'rate')
-  const isStored = !assigned && rate !== definition.dataKey
-  return isWorkedOut || (isStored && Number(row.data[rate]) > 0)
-}
-
 const tellBoth = ({ label }: FormField, own: string, other: string) =>
   translateKey('common.import_differs', label, own, other)
 
-const tellReplaced = ({ label }: FormField, former: string, next: string) =>
+export const tellReplaced = ({ label }: FormField, former: string, next: string) =>
   translateKey('common.import_replaces', label, former, next)
 
 /** The rows that have come from the same ones before. */

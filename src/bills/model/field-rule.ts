@@ -35,6 +35,11 @@ export interface FieldRule {
   isCalculation?: true
   /** What an import brings joins what is there, and takes the place of nothing. */
   joins?: true
+  /**
+   * Whether the amount was agreed as a sum in such a record, to which that of other goods is added. Otherwise it follows
+   * from a rate.
+   */
+  isAgreedSum?: (record: JsonMap) => boolean
 }
 
 /** By the names of the fields in lower case. */

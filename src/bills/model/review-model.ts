@@ -39,7 +39,7 @@ interface SentReview {
   isUnanswered: boolean
 }
 
-type Sent = Pick<Review, 'operation' | 'ids'>
+type Sent = Pick<Review, 'operation' | 'ids' | 'opinion'>
 
 const sentReviews = perSession(() => new Map<string, SentReview>())
 
@@ -93,8 +93,8 @@ export class ReviewModel {
       opinion,
       result: approvalOperationKinds.indexOf(operation),
     }
-    const sent = this.sentOf({ operation, ids })
-    const { isUnanswered } = sent
+    const sent = this.sentOf({ operation, ids, opinion })
+    const { isUnanswered, known } = sent
     sent.isUnanswered = true
     try {
       const answer = await this.session.writeData('review/exec', { data, signal })
@@ -104,7 +104,11 @@ export class ReviewModel {
       // A refusal tells nothing of what was sent before, which may have been slower than the question after it.
       const isRefused = error instanceof RequestError && !error.mayHaveArrived
       sent.isUnanswered = isUnanswered || !isRefused
-      if (sent.isUnanswered && (await this.hasArrived({ operation, ids }))) return []
+      // Whoever looked meanwhile what had become of an earlier try may have counted this one.
+      sent.known = known
+      // Whoever has stopped waiting doesn't wait for this either.
+      const isAwaited = sent.isUnanswered && !signal?.aborted
+      if (isAwaited && (await this.hasArrived({ operation, ids, opinion }))) return []
       throw error
     }
   }
@@ -116,8 +120,9 @@ export class ReviewModel {
    */
   async hasArrived(review: Sent) {
     const sent = this.sentOf(review)
-    const now = await this.countInLog(review)
+    // As it is now: others may be looking, too.
     const { isUnanswered, known } = sent
+    const now = await this.countInLog(review)
     // What was never answered may still arrive: then the log is held against the last that it has told.
     if (now || !isUnanswered) sent.known = now
     if (!isUnanswered || !known || !now || now.steps <= known.steps) return false
@@ -152,9 +157,11 @@ export class ReviewModel {
     return this.session.loadDataList('approval/log', { data, timeout })
   }
 
-  private sentOf({ operation, ids }: Sent) {
+  private sentOf({ operation, ids, opinion }: Sent) {
     const all = sentReviews(this.session)
-    const key = `${this.audit_type} ${operation} ${ids}`
+    // A step is taken once, whatever is said to it, but a note that says something else is another one.
+    const note = operation === 'aotAdvice' ? opinion : ''
+    const key = `${this.audit_type} ${operation} ${ids} ${note}`
     const known = all.get(key) ?? { isUnanswered: false }
     all.set(key, known)
     return known

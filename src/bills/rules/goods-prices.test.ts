@@ -69,6 +69,20 @@ test('a proposed price follows the currency each time, also in a copy, and a typ
   }
 })
 
+test('goods that are given away stay free in another currency, also if a colleague saves meanwhile', async () => {
+  const id = 2989
+  const page = await editBill(sale, id)
+  type(firstOf(page), { price: '0' })
+  await chooseCurrency(page, 'JPY')
+  await page.save()
+  const [mine, theirs] = [await editBill(sale, id), await editBill(sale, id)]
+  expect(firstOf(mine).data.price).toBe(0)
+  type(theirs.head, { remark: 'theirs' })
+  await chooseCurrency(mine, 'GBP')
+  for (const one of [theirs, mine]) await one.save()
+  expect((await storedGoods(id))[0]).toMatchObject({ price: 0, amount: 0 })
+})
+
 test('agreed prices and amounts that come into the currency of another customer are told, and proposed ones follow it', async () => {
   const page = await editBill(sale)
   const chooseCustomer = async (name: string) => {

@@ -7,6 +7,7 @@ import type { FieldValue } from '@/forms/fields/types'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { FormulaEngine } from '@/formulas/engine'
+import { isCurrency } from '@/formulas/field-values'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showWarningToast } from '@/ui/overlay'
 import { askMeanwhile } from '@/ui/overlay/run-operation'
@@ -22,12 +23,18 @@ export const currenciesOf = ({ model }: Bill) =>
     rates ? [{ name, rates: Object.keys(rates) }] : [],
   )
 
+const currencyFieldsOf = (bill: Bill) =>
+  currenciesOf(bill).flatMap(({ name, rates }) => [name, ...rates])
+
 /** In which currency a bill counts, and what that is worth. */
 export const currencyOf = (bill: Bill) =>
-  currenciesOf(bill)
-    .flatMap(({ name, rates }) => [name, ...rates])
+  currencyFieldsOf(bill)
     .map((name) => textOf(bill.head?.data[name]))
     .join(' ')
+
+/** Whether that was changed since the bill was loaded. */
+export const hasNewCurrency = (bill: Bill) =>
+  currencyFieldsOf(bill).some((name) => bill.head?.findFormField(name)?.assigned)
 
 /** Whether a price can still be proposed, once the bill has its currency. */
 export const waitsForCurrency = ({ definition, value }: FormField, bill: Bill) =>
@@ -53,6 +60,31 @@ export async function proposePricesAnew(bill: Bill, engine: FormulaEngine | unde
   if (proposed.length) await engine?.fillAnew(proposed)
 }
 
+/** Formulas propose a price wherever they find none, but what is given away stays so in another currency. */
+export function keepFreeGoods(bill: Bill, engine: FormulaEngine | undefined) {
+  const hasCurrency = () => currenciesOf(bill).some(({ name }) => !!bill.head?.data[name])
+  watch(
+    () => [hasCurrency(), currencyOf(bill)] as const,
+    (_, [hadCurrency]) => holdFreePrices(bill, engine, { hadCurrency }),
+    // Formulas follow at once.
+    { flush: 'sync' },
+  )
+}
+
+/** Without a currency, a 0 that came with goods only means that they have no price yet. */
+export function holdFreePrices(
+  bill: Bill,
+  engine: FormulaEngine | undefined,
+  { hadCurrency = true } = {},
+) {
+  const isFree = ({ row, price }: { row: RecordRowModel; price: FormField }) =>
+    price.value === 0 &&
+    !engine?.isCalculated(price) &&
+    (price.isChangedByUser || (hadCurrency && isAgreed(price, row)))
+  const free = pricesIn(bill).filter(isFree)
+  engine?.keepValues(free.map(({ price }) => price))
+}
+
 /** What somebody has written besides the goods, such as a discount that is no percentage, counts in the bill's currency. */
 const hasOwnAmounts = ({ blocks }: Bill) =>
   blocks
@@ -67,23 +99,45 @@ const hasOwnAmounts = ({ blocks }: Bill) =>
         !!Number(value),
     )
 
+const currenciesIn = ({ head }: Bill) =>
+  head?.fields.filter(({ definition }) => isCurrency(definition)) ?? []
+
 /** Agreed prices and amounts keep their numbers in another currency, which can come along with another customer. */
 export function tellKeptPrices(bill: Bill, engine: FormulaEngine | undefined) {
-  for (const { name } of currenciesOf(bill)) {
-    const currency = bill.head?.findFormField(name)
+  for (const currency of currenciesIn(bill)) {
     watch(
-      () => currency?.value,
+      () => currency.value,
       (_, former) => {
         const isAgreed = ({ price }: { price: FormField }) =>
           price.is_visible && !!Number(price.value) && !engine?.isCalculated(price)
         const isKept = pricesIn(bill).some(isAgreed) || hasOwnAmounts(bill)
-        if (!currency?.text || !former || !isKept) return
+        if (!currency.text || !former || !isKept) return
         showWarningToast(translateKey('common.prices_stay', currency.text))
       },
       // The goods that an import brings with a currency are still to come then.
       { flush: 'sync' },
     )
   }
+}
+
+/**
+ * Tells the user if his prices and amounts would count in another currency than he has seen, which a colleague has chosen
+ * meanwhile. Answers whether they would.
+ */
+export function tellOtherCurrency(
+  { bill, engine }: { bill: Bill; engine: FormulaEngine | undefined },
+  newer: Bill,
+) {
+  const isOwn = ({ row, price }: { row: RecordRowModel; price: FormField }) =>
+    (row.isNew || price.assigned) && !!Number(price.value) && !engine?.isCalculated(price)
+  if (!pricesIn(bill).some(isOwn) && !hasOwnAmounts(bill)) return false
+  for (const { text, field_name } of currenciesIn(bill)) {
+    const other = newer.head?.findFormField(field_name)?.text
+    if (!text || !other || other === text) continue
+    showWarningToast(translateKey('common.prices_stay', other))
+    return true
+  }
+  return false
 }
 
 /** Goods and what they cost, until the data of the product have come that is chosen in their place. */

@@ -349,7 +349,8 @@ export class ServerRequests extends Model {
     if (code === UNAUTHORISED) return this.renewToken(used, { background })
     const isAccepted = this.token === used ? await this.checkToken(used) : undefined
     if (isAccepted === false) return this.renewToken(used, { background })
-    return !!this.token && this.token !== used
+    // What a server has failed at, it may have done all the same.
+    return code !== SERVER_FAILURE && !!this.token && this.token !== used
   }
 
   /** Servers have codes of their own for a lost sign-in. Most refusals mean something else, so it is seldom asked for. */
@@ -455,8 +456,7 @@ function isWebAddress(text: string) {
 /** By which code or status the server has refused a request; 0: it hasn't, or whoever asked for it. */
 function refusalCodeOf(outcome: HttpResponse | Error) {
   const code = outcome instanceof Error ? refusedStatusOf(outcome) : readRefusalCode(outcome)
-  // What a server has failed at, it may have done all the same.
-  return [NOT_FOUND, TOO_LARGE, SERVER_FAILURE].includes(code) ? 0 : code
+  return [NOT_FOUND, TOO_LARGE].includes(code) ? 0 : code
 }
 
 const refusedStatusOf = (error: Error) =>

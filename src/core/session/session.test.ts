@@ -131,7 +131,8 @@ describe('the stored session', () => {
     const counts = () =>
       ['system/login-user', 'login-check', 'token/refresh'].map((path) => requestsTo(path).length)
 
-    it('it is over, and goes on with the password', async () => {
+    it.each([1001, 500])('it is over, and goes on with the password: %d', async (err_code) => {
+      server.disturb('system/login-user', { body: JSON.stringify({ err_code, err_msg: 'no' }) })
       asked.mockImplementation((lost) => {
         server.disturb('system/login-user')
         return signInAgain(lost, 'demo123')
@@ -165,7 +166,7 @@ describe('the stored session', () => {
       vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * 3_600_000 })
       server.disturb('system/login-user', { body: '{"err_code":500,"err_msg":"no"}' })
       await expect(names()).rejects.toThrow('no')
-      expect(counts()).toEqual([1, 0, 0])
+      expect(counts()).toEqual([1, 1, 1])
     })
 
     it.each([404, 500])('nobody knows, where the check ends with %d', async (status) => {

@@ -5,6 +5,7 @@ import { fileTypeOf } from '@/platform/file-types'
 import { files, type Folder } from '@/platform/files'
 import { sendHttp, type HttpRequest, type HttpResponse } from '@/platform/http'
 import { openFile, type FileOpenResult } from '@/platform/open-file'
+import { asPathPart } from './file-names'
 import { reasonWithFile } from './picked-files'
 
 export type { FileOpenResult }
@@ -107,7 +108,7 @@ export function openFileWithSystem(
 export async function stagePickedFile(file: File): Promise<string> {
   oldPicksRemoved ??= files.remove('temporary', PICKED).catch(debugLog)
   await oldPicksRemoved
-  const path = `${PICKED}/${crypto.randomUUID()}/${file.name}`
+  const path = `${PICKED}/${crypto.randomUUID()}/${asPathPart(file.name)}`
   await files.write('temporary', path, file).catch(async (error: unknown) => {
     throw await reasonWithFile(file, error)
   })

@@ -14,6 +14,9 @@ export function getFileExtension(name: string | null | undefined): string {
   return dot < 0 ? name : name.slice(dot)
 }
 
+/** A name as the last part of a path: what lies before a stroke in it would count as a folder. */
+export const asPathPart = (name: string) => name.replaceAll('/', '_')
+
 /** The file's name in a path or an address, of several dotted parts only the last two. */
 export function shortFileName(path: string | null | undefined): string {
   if (!path) return ''

@@ -6,7 +6,7 @@ import { fileTypeOf } from '@/platform/file-types'
 import { files } from '@/platform/files'
 import { compressPicture } from '@/platform/pictures'
 import { downloadServerFile, findDownloadedFile } from './downloads'
-import { formatFileSize, getFileExtension, shortFileName } from './file-names'
+import { asPathPart, formatFileSize, getFileExtension, shortFileName } from './file-names'
 
 const COMPRESSED_TYPES = ['.bmp', '.jpg', '.jpeg', '.png']
 const COMPRESSED_FROM = 2 * 1024 * 1024
@@ -93,7 +93,7 @@ async function keepCopy(
 ) {
   const url = currentSession().resolveServerUrl(address)
   // Many pictures have the same name.
-  const path = `images/${await fingerprint(url)}/${name || shortFileName(url)}`
+  const path = `images/${await fingerprint(url)}/${asPathPart(name || shortFileName(url))}`
   const found = await findDownloadedFile(path)
   if (found) return found
   const done = await downloadServerFile(url, `download/${path}`, { signal })

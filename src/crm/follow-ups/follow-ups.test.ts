@@ -191,6 +191,21 @@ test('a sample whose answer got lost can be saved again where nobody can look fo
   expect(leave).toHaveBeenCalledOnce()
 })
 
+test('a sample that has not arrived is no older one that says the same', async () => {
+  const count = async () => (await openList(2)).list.pageCounts.row_count
+  const before = await count()
+  await (await makeSample('Jug')).edit.save()
+  const { edit, leave } = await makeSample('Jug')
+  server.disturb('tracking/save', { status: 502 })
+  await edit.save()
+  server.disturb('tracking/save', { loseAnswer: true })
+  await edit.save()
+  server.disturb('tracking/save')
+  expect(leave).not.toHaveBeenCalled()
+  await edit.save()
+  expect([leave.mock.calls.length, await count()]).toEqual([1, before + 2])
+})
+
 test('samples are followed from the app: made, approved, deleted and found', async () => {
   const { module, page, list } = await openList(2)
   expect(page.canAdd).toBe(true)

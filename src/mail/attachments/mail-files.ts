@@ -2,7 +2,7 @@ import { fewAtATime } from '@/core/few-at-a-time'
 import { debugLog } from '@/core/log'
 import { RequestError } from '@/core/requests'
 import { findDownloadedFile } from '@/core/transfers/downloads'
-import { getFileExtension } from '@/core/transfers/file-names'
+import { asPathPart, getFileExtension } from '@/core/transfers/file-names'
 import { translateKey } from '@/core/translations'
 import {
   downloadFileWithProgress,
@@ -65,7 +65,7 @@ export async function downloadAttachmentAndShare(attachment: MailAttachment) {
 
 /** The path of its copy on the device, which is made once. */
 async function getCopy({ guid, name, url, size }: MailAttachment) {
-  const copy = `${guid || url}/${name}`
+  const copy = `${guid || url}/${asPathPart(String(name))}`
   // Some servers tell the size that it had on its way, encoded, so that says nothing.
   const found = await findDownloadedFile(copy)
   if (found) return found

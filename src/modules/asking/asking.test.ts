@@ -81,6 +81,12 @@ test('each supplier has an answer of his own to an inquiry, with his own goods',
   expect(again.goods()?.recordsOf()[0]?.price).toBe(12.5)
 })
 
+test('who corrects the currency of an answer learns that its prices keep their numbers', async () => {
+  const { page } = await openFeedback()
+  await choose(page.head, 'moneykind', 'EUR')
+  expect(overlay.content?.text).toBe('common.prices_stay')
+})
+
 test('an answer that the user would rather not leave stays with what he has changed', async () => {
   const { page } = await openFeedback()
   enter(page, 'later')

@@ -1,4 +1,4 @@
-import { textOf } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldRule, RuleContext } from '@/bills/model/field-rule'
 import type { FieldChange } from '@/forms/record/record-row-model'
@@ -26,10 +26,13 @@ export const commissionRules: EditRules = {
     caldiscounttype: followWith((cost, change) => cost.changeDiscountMode(change)),
     commrate: followWith((cost) => cost.changeCommissionRate()),
     discountrate: followWith((cost) => cost.changeDiscountRate()),
-    commmoneyone: followWith((cost) => cost.changeAmount()),
-    commmoneytwo: followWith((cost) => cost.changeAmount()),
-    commamt: followWith((cost) => cost.recalculate()),
-    discountamt: followWith((cost) => cost.recalculate()),
+    commmoneyone: { ...followWith((cost) => cost.changeAmount()), isAgreedSum: () => true },
+    commmoneytwo: { ...followWith((cost) => cost.changeAmount()), isAgreedSum: () => true },
+    commamt: { ...followWith((cost) => cost.recalculate()), isAgreedSum: isByHand('commamt') },
+    discountamt: {
+      ...followWith((cost) => cost.recalculate()),
+      isAgreedSum: isByHand('discountamt'),
+    },
   },
 }
 
@@ -47,6 +50,13 @@ function followWith(follow: (cost: Cost, change: FieldChange) => void): FieldRul
 /** In which modes the amounts follow from their rates. */
 const modesWithRates = { commamt: ['0', '2'], discountamt: ['0', '1'] }
 type Amount = keyof typeof modesWithRates
+
+const isWorkedOutIn = (cost: JsonMap, name: Amount) =>
+  modesWithRates[name].includes(textOf(cost.caldiscounttype))
+
+function isByHand(name: Amount) {
+  return (cost: JsonMap) => !isWorkedOutIn(cost, name)
+}
 
 class Cost {
   constructor(private readonly context: RuleContext) {}
@@ -124,7 +134,7 @@ class Cost {
   }
 
   private isWorkedOut(name: Amount) {
-    return modesWithRates[name].includes(this.textOf('caldiscounttype'))
+    return isWorkedOutIn(this.context.row.data, name)
   }
 
   private calculateCommission({ after }: { after?: string | undefined } = {}) {

@@ -7,14 +7,11 @@ import { followRows } from './worked-out'
 
 type NumbersOf = (goods: readonly JsonMap[]) => Iterable<string>
 
-/** What the customers call the contracts, by their numbers. Goods without one can name the customer's all the same. */
-const contractsIn = (goods: readonly JsonMap[]) =>
-  new Map(
-    goods.map((row) => [textOf(row.salecontractno ?? row.contractno), textOf(row.custcontractno)]),
-  )
-const ownNumbers: NumbersOf = (goods) => contractsIn(goods).keys()
-/** He can call several of them the same. */
-const customerNumbers: NumbersOf = (goods) => new Set(contractsIn(goods).values())
+const ownNumbers: NumbersOf = (goods) =>
+  new Set(goods.map((row) => textOf(row.salecontractno ?? row.contractno)))
+/** What the customers call them. Goods without a contract can name that all the same. */
+const customerNumbers: NumbersOf = (goods) =>
+  new Set(goods.map(({ custcontractno }) => textOf(custcontractno)))
 
 /** Where bills say which contracts their goods come from. */
 const gathered: Readonly<Record<string, NumbersOf>> = {

@@ -45,7 +45,10 @@ export function followRows({ find, part, resultOf }: FollowingField) {
   const hasNews = () => part.bill.id < 1 || result() !== resultOf(recordsBefore(part))
   const write = () => {
     const field = find()
-    if (field) setWorkedOutValue(field, result())
+    if (!field) return
+    setWorkedOutValue(field, result())
+    // An import can have brought just that, which goes with its rows all the same.
+    if (field.assigned && !field.isChangedByUser && !field.isWorkedOut) field.workOut(field.value)
   }
   // What the user has written comes along with his changes of the rows.
   if (part.bill.id > 0 && hasNews() && !find()?.assigned) write()

@@ -104,7 +104,7 @@ it('decides on claims where they wait for it', async () => {
   for (const result of [{ succeed: null }, { succeed: [], failed: [{ log_info: '已审批' }] }]) {
     server.disturb('customer/review-claim', { body: JSON.stringify({ err_code: 0, result }) })
     await run(claim, 'customer.examination_passed', 'claims')
-    expect([overlay.content?.look, told.length]).toEqual(['error', 0])
+    expect([overlay.content?.look, told.splice(0)]).toEqual(['error', [[[5], {}]]])
   }
   server.disturb('customer/review-claim')
   await run(claim, 'customer.examination_passed', 'claims')

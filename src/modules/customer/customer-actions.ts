@@ -294,6 +294,8 @@ export class CustomerActions {
       const answer = await this.session.writeData('customer/review-claim', { data })
       const [refused] = listMaps(answer?.failed)
       if (refused || !answer?.succeed) {
+        // A deputy may have been faster.
+        this.listener.onRowsChanged([this.id], {})
         showErrorToast(textOf(refused?.log_info) || textOfKey(failed))
         return false
       }

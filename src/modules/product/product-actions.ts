@@ -54,11 +54,15 @@ export const mayAddTo = (folder: ProductType | undefined) =>
     ? folder.canInsert
     : hasUserRight(newProductRights[folder.typeKind]))
 
+const mayAddAnywhere = () => Object.values(newProductRights).some((right) => hasUserRight(right))
+
 /** The list that everybody begins with holds products of all folders: a new one can be filed in any that takes it. */
 export const mayAddFrom = (place: ProductType | undefined) =>
-  place?.typeKind === 'tkRecently'
-    ? Object.values(newProductRights).some((right) => hasUserRight(right))
-    : mayAddTo(place)
+  place?.typeKind === 'tkRecently' ? mayAddAnywhere() : mayAddTo(place)
+
+/** A copy lies beside the original, also where lists and searches don't tell in which folder that is. */
+export const mayCopyFrom = (place: ProductType | undefined) =>
+  !place || mixedBoxes.includes(place.typeKind) ? mayAddAnywhere() : mayAddTo(place)
 
 /** Where a new product is filed: in the folder that is open, or in one that the user chooses. */
 export async function findFolderForNew(open?: ProductType) {

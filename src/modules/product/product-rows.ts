@@ -4,7 +4,7 @@ import { buildReportMenu } from '@/bills/actions/reports/report-menu'
 import { BillRows } from '@/bills/list/bill-rows'
 import { buildStatusTags, isInTrash, isLive } from '@/bills/model/standing'
 import type { ProductType } from '@/dict/product-types/product-type'
-import { isActive, isBox, mayAddTo, mayChangeFolder, ProductActions } from './product-actions'
+import { isActive, isBox, mayChangeFolder, mayCopyFrom, ProductActions } from './product-actions'
 import { SpecificationReviewed } from './product-review'
 
 export class ProductRows extends BillRows {
@@ -59,9 +59,8 @@ export class ProductRows extends BillRows {
     return textOf(product.approvestatus) === this.deletableStatus && isTrue(row.____can_delete)
   }
 
-  /** It lies beside the original. */
   protected override mayCopy() {
-    return mayAddTo(this.folder())
+    return mayCopyFrom(this.folder())
   }
 
   private get isSingle() {

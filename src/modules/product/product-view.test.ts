@@ -141,6 +141,8 @@ test('a copy of what lies in the shopping box does not lie there, too', async ()
 
 test.each([
   ['a folder that he may fill', 'tkCompany', true],
+  ['the latest ones', 'tkRecently', true],
+  ['what a search has found', undefined, true],
   ['the shopping box', 'tkShop', false],
 ] as const)(
   'a product can be copied where new ones may be put: in %s (%s) %s',
@@ -149,7 +151,7 @@ test.each([
     await page.start()
     const { rows } = page
     if (!(rows instanceof ProductRows)) throw new Error('no products')
-    rows.folder = () => ({ ...makeRoot(kind, ''), productTypeId: 1 })
+    rows.folder = () => kind && { ...makeRoot(kind, ''), productTypeId: 1 }
     const actions = await rows.buildRowMoreActions({ productid: 7, status: '0' })
     expect(actions.some(({ title }) => title === 'common.copy')).toBe(isOffered)
     page.close()

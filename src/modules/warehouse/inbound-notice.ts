@@ -19,6 +19,7 @@ import {
 } from '@/warehouse/notices'
 import { hiddenUnlessOn, readWarehouseParam, warehouseParams } from '@/warehouse/parameters'
 import { goodsPart } from '../common/parts'
+import { purchaseRules } from '../common/purchases'
 import { currentTime, giftOrNot, operatorFields } from '../common/trade-rules'
 
 const { lots, skus, secondWay } = warehouseParams
@@ -122,6 +123,7 @@ export default defineModule({
       senddate: { valueIfEmpty: currentTime },
     },
     imports: offersImports,
+    rules: purchaseRules,
     follow: tellAutomaticNumber,
   },
   checkBeforeSave: checkNotice,

@@ -20,6 +20,7 @@ import { areMoved, isAudited, isBooked, isRedBill, keepsRedBills } from '@/wareh
 import { loadStorageFilter } from '@/warehouse/storage-filter'
 import { contractRules, followContracts } from '../common/contracts'
 import { goodsPart } from '../common/parts'
+import { purchaseRules } from '../common/purchases'
 import {
   codeOfChosen,
   currentTime,
@@ -105,6 +106,7 @@ const head = (moduleId: number, storeType: number | undefined): EditRules => {
       ...codeOfChosen('inopname', 'inopcode'),
       storageid: passWarehouseOn(goingIn),
       ...contractRules,
+      ...purchaseRules,
     },
     follow(row, place) {
       passWarehouseOnAgain(row, place)

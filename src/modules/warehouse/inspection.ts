@@ -9,6 +9,7 @@ import { goingIn } from '@/warehouse/places'
 import { scanProducts } from '@/warehouse/scanning/scans'
 import { areMoved, isAudited, isBooked } from '@/warehouse/standing'
 import { goodsPart } from '../common/parts'
+import { purchaseRules } from '../common/purchases'
 import { currentTime, operatorFields } from '../common/trade-rules'
 
 /** What has passed goes into the stock, and so does what has not, for itself. */
@@ -55,6 +56,7 @@ export default defineModule({
     fields: operatorFields,
     presets: { examinedate: { valueIfEmpty: currentTime } },
     imports: offersImports,
+    rules: purchaseRules,
   },
   blocks: {
     product: goodsPart({

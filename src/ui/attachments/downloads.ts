@@ -5,6 +5,7 @@ import {
   openFileWithSystem,
   type FileOpenResult,
 } from '@/core/transfers/downloads'
+import { asPathPart } from '@/core/transfers/file-names'
 import { translateKey, withCaption } from '@/core/translations'
 import { shareFile } from '@/platform/share'
 import { files, StorageFullError, type Folder } from '@/platform/files'
@@ -20,7 +21,7 @@ import type { AttachmentFile } from './attachment-file'
  */
 export async function getAttachmentCopy({ guid, url, name, size, edited_at }: AttachmentFile) {
   // Many files have the same name.
-  const copy = `${guid || url}/${name}`
+  const copy = `${guid || url}/${asPathPart(name)}`
   const found = await findDownloadedFile(copy, { changedAt: edited_at, size })
   if (found) return found
   const path = `download/${copy}`

@@ -78,7 +78,8 @@ export async function showApprovalSheet(
   if (!answer) return undefined
   unsent.set(purpose, answer.opinion)
   const tell = () => fireAppEvent(new ApprovalsChanged(new Map([[review.audit_type, ids]])))
-  const hasArrived = () => review.hasArrived({ operation, ids })
+  const step = { operation, ids, ...answer }
+  const hasArrived = () => review.hasArrived(step)
   let rows: readonly JsonMap[] | undefined
   const mayRun = await waitForResult(async () => {
     if (await hasArrived()) rows = []
@@ -88,8 +89,7 @@ export async function showApprovalSheet(
   // Whoever has stopped waiting still hears of what was done.
   if (!mayRun && !rows) return undefined
 
-  const execute = async (signal: AbortSignal) =>
-    (rows ??= await review.executeReview({ operation, ids, ...answer }, signal))
+  const execute = async (signal: AbortSignal) => (rows ??= await review.executeReview(step, signal))
   const isDone = await runSentOperation(title, execute, async () => {
     const hasArrivedMeanwhile = await hasArrived()
     const hasGoneOn = await recheck(hasArrivedMeanwhile)

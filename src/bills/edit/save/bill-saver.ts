@@ -17,6 +17,7 @@ import type { BillLoader } from '../bill-loader'
 import { findChanges } from './carry-changes'
 import type { CarriedChange } from './carried-change'
 import { hasNews, loadTouched } from './newer-version'
+import { holdFreePrices, tellOtherCurrency } from '../../rules/goods-prices'
 import { checkBeforeSave } from '../checks'
 import type { Mistake } from '../../model/module'
 import type { EditedBill } from '../edited-bill'
@@ -115,10 +116,11 @@ export class BillSaver {
       edited.close()
       return false
     }
+    const isInOtherCurrency = tellOtherCurrency(page.edited, edited.bill)
     page.showBill(edited)
     await prepareChangedCards(edited)
     sender.sent = new Map()
-    return true
+    return !isInOtherCurrency
   }
 
   /** Formulas wait for the rules of the page, which answer to their results: a commission follows from the sum of goods. */
@@ -131,6 +133,7 @@ export class BillSaver {
         appendAll(values, redone)
       })
       if (changes.every(({ isThere }) => isThere)) return
+      holdFreePrices(newer, engine)
       for (const change of changes) change.redo(redone)
     })
     const edited = await preparing

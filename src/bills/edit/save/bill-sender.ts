@@ -29,6 +29,8 @@ export class BillSender {
   private leftAt = -LONGEST_SAVE
   /** Whether it has sent something that would be there twice. */
   private hasAdditions = false
+  /** Records that were there before a new one that only its values tell from others: they can say the same. */
+  private earlier: ReadonlySet<number> = new Set()
   private readonly session = currentSession()
 
   /** Whether the server may have more than it has told. */
@@ -53,6 +55,10 @@ export class BillSender {
       bill.recordsToSave.some(({ isNew }) => isNew) ||
       withBlocksBelow(bill.blocks).some(hasNewFiles)
     try {
+      const isNameless = bill.id < 1 && !textOf(bill.head?.data.recguid)
+      if (isNameless && !before.size) {
+        this.earlier = (await this.searchIds(bill).catch(debugLog)) ?? new Set()
+      }
       const answer = await this.session.writeData(path, { data, signal })
       const key = listMaps(answer?.data).find(
         ({ name }) => textOf(name).toLowerCase() === module.fields.id,
@@ -108,7 +114,7 @@ export class BillSender {
     const { fields } = model.module
     const ids = await this.searchIds(bill)
     const newest = [...ids]
-      .filter((id) => id !== bill.copiedFrom)
+      .filter((id) => id !== bill.copiedFrom && !this.earlier.has(id))
       .toSorted((one, other) => other - one)
       .slice(0, NEWEST)
       .map((id) => fetchRecord(model.module, id, bill))

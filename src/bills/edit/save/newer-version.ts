@@ -5,13 +5,14 @@ import {
   changedFiles,
   guidsOfChangedFiles,
   isAsReceived,
+  isTouched,
   touchedPairs,
   touchedRows,
 } from './touched'
 
 /** Gets the newer version of what the user has changed: the record, and the tables that he has written in. */
 export async function loadTouched(from: Bill, to: Bill) {
-  const touched = from.blocks.filter(({ isModified }) => isModified)
+  const touched = from.blocks.filter(isTouched)
   await Promise.all([
     to.loadForEditing(touched.map(({ name }) => name)),
     loadBelow(from.blocks, to.blocks),

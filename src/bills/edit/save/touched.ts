@@ -5,12 +5,17 @@ import { formatFieldValueForDisplay } from '@/forms/display/field-value'
 import type { FieldDefinition } from '@/forms/fields/definition'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { BillBlock } from '../../model/bill-block'
+import { hasNewCurrency } from '../../rules/goods-prices'
 
-/** The parts in which the user has changed something, with those of the newer version. */
+/** Whether the user has changed something in a part, or the currency in which its amounts count. */
+export const isTouched = ({ bill, kind, isModified }: BillBlock) =>
+  isModified || (kind.type === 'cost' && hasNewCurrency(bill))
+
+/** Those parts, with the ones of the newer version. */
 export function touchedPairs(from: readonly BillBlock[], to: readonly BillBlock[]) {
   return from.flatMap((block, index): [BillBlock, BillBlock][] => {
     const target = to[index]
-    return target && block.isModified ? [[block, target]] : []
+    return target && isTouched(block) ? [[block, target]] : []
   })
 }
 

@@ -5,6 +5,7 @@ import sale from '@/modules/sale'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { panels } from '@/ui/dialogs/panels'
 import { overlay } from '@/ui/overlay'
+import { sale as contractsOfServer } from '../../../../sample-server/data/modules/sale.ts'
 import {
   addGoods,
   choose,
@@ -62,7 +63,7 @@ test.each([
     const [mine, theirs] = await openTwice(id)
     const row = firstOf(mine)
     await mine.edited.prepareRow(goodsOf(mine), row)
-    type(row, { price: '0' })
+    type(row, { price: '' })
     await choose(mine.head, 'moneykindid', 'JPY')
     await mine.head.settle()
     await mine.edited.engine?.finishCalculation()
@@ -78,8 +79,9 @@ test.each([
 test.each([
   ['another price', 2986, (row: RecordRowModel) => type(row, { price: '4.38' })],
   ['another product', 2989, (row: RecordRowModel) => choose(row, 'goodscode', 'K1050')],
+  ['another carton', 2991, (row: RecordRowModel) => type(row, { packagenum: '20' })],
 ])(
-  'a product that is chosen for goods keeps its price if a colleague has saved %s there',
+  'a product that is chosen for goods keeps its price and its carton if a colleague has saved %s there',
   async (_, id, change) => {
     const [mine, theirs] = await openTwice(id)
     const changeGoods = async (page: BillEditPage, write: typeof change) => {
@@ -88,15 +90,16 @@ test.each([
       await write(row)
       await row.settle()
       await page.edited.engine?.finishCalculation()
-      return row.data.price
+      const { price, packagenum } = row.data
+      return { price, packagenum }
     }
     await changeGoods(theirs, change)
     await theirs.save()
-    const price = await changeGoods(mine, (row) => choose(row, 'goodscode', 'K1004'))
+    const own = await changeGoods(mine, (row) => choose(row, 'goodscode', 'K1004'))
     const question = vi.spyOn(panels, 'show').mockResolvedValue('yes')
     await mine.save()
     question.mockRestore()
-    expect((await storedGoods(id))[0]).toMatchObject({ goodscode: 'K1004', price })
+    expect((await storedGoods(id))[0]).toMatchObject({ goodscode: 'K1004', ...own })
   },
 )
 
@@ -116,6 +119,42 @@ test('goods have the price of the product that was chosen after a save without a
   const { price } = row.data
   await page.save()
   expect((await storedGoods(2990)).at(-1)).toMatchObject({ goodscode: 'K1004', price })
+})
+
+test('a price is not saved in a currency that a colleague has chosen meanwhile before its writer knows', async () => {
+  const id = 2998
+  const [mine, theirs] = await openTwice(id)
+  await choose(theirs.head, 'moneykindid', 'GBP')
+  type(firstOf(mine), { price: '4.56' })
+  for (const page of [theirs, mine]) await page.save()
+  expect(overlay.content?.text).toBe('common.prices_stay')
+  expect((await storedGoods(id))[0]?.price).not.toBe(4.56)
+  expect([mine.head.findFormField('moneykindid')?.text, firstOf(mine).data.price]).toEqual([
+    'GBP',
+    4.56,
+  ])
+  await mine.save()
+  expect((await storedGoods(id))[0]?.price).toBe(4.56)
+})
+
+test('the first fee that a colleague adds counts in the currency that is chosen meanwhile', async () => {
+  const id = 2996
+  const contracts = server.store.recordsOf(contractsOfServer)
+  const contract = contracts.find(id) ?? {}
+  const [costs] = contracts.rowsOf('cost', contract)
+  contracts.putRows('fee', contract, [])
+  contracts.putRows('cost', contract, [{ ...costs, contractfeesum: 0 }])
+  const [mine, theirs] = await openTwice(id)
+  const fees = partOf(theirs.bill, 'fee')
+  const fee = fees.addRecord()
+  if (!fee) throw new Error('no fee')
+  await theirs.edited.prepareRow(fees, fee)
+  await choose(fee, 'chargetype', '运费')
+  await choose(fee, 'moneykind', 'EUR')
+  type(fee, { amount: '100' })
+  await choose(mine.head, 'moneykindid', 'CNY')
+  for (const page of [theirs, mine]) await page.save()
+  expect(contracts.rowsOf('cost', contract)).toMatchObject([{ contractfeesum: 823.14 }])
 })
 
 test('a weight that was worked out stays when the size of a carton is emptied and a colleague has saved', async () => {

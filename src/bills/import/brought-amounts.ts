@@ -1,0 +1,158 @@
+// Amounts and rates of which a bill has one, such as a discount, when more goods come with theirs.
+import { addDecimals } from '@/core/decimals'
+import type { JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import { convertFieldValue } from '@/forms/fields/convert'
+import type { FormField } from '@/forms/record/form-field'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import type { Bill } from '../model/bill'
+import { BillBlock } from '../model/bill-block'
+import { wasFilledByImport } from './brought-along'
+import { bringsOther, findCurrency, hasGoods, tellReplaced } from './mixed-goods'
+import { findCard, idUnder, type ImportNode } from './source-rows'
+
+/** An amount or a rate that is there, and what comes for it. */
+interface Amount {
+  name: string
+  field: FormField
+  former: number
+  /** Missing: nothing comes. */
+  next: number | undefined
+  /** Whether it was agreed as a sum, and stays one with what comes; missing: nobody agrees on it. */
+  wasSum: boolean | undefined
+  isSum: boolean | undefined
+}
+
+/** What the first of the records has, under the names of the fields here. */
+const valuesOf = ({ mappings, rows: [source = {}] }: ImportNode): JsonMap =>
+  Object.fromEntries(
+    mappings.map(({ source: name, target, fixed }) => [target, fixed ?? source[name]]),
+  )
+
+function amountsOf(part: ImportNode): Amount[] {
+  const { table, rows } = part
+  const card = findCard(part)
+  if (!card || !rows.length || !(table instanceof BillBlock)) return []
+  const brought = valuesOf(part)
+  const after = { ...card.data, ...brought }
+  const fields = card.fields.filter(({ fieldType }) => fieldType === 'ftFloat')
+  return fields.map((field) => {
+    const name = field.definition.dataKey
+    const isAgreedSum = table.kind.rows?.rules?.[name]?.isAgreedSum
+    return {
+      name,
+      field,
+      former: numberIn(field, field.value),
+      next: name in brought ? numberIn(field, brought[name]) : undefined,
+      wasSum: isAgreedSum?.(card.data),
+      isSum: isAgreedSum?.(after),
+    }
+  })
+}
+
+const numberIn = ({ definition }: FormField, value: unknown) =>
+  Number(convertFieldValue(definition, value)) || 0
+
+const isRate = (name: string) => name.endsWith('rate')
+const rateBeside = ({ name }: Amount) => name.replace(/amt$/, 'rate')
+
+/** Goods that come without a discount or the like of their own take none from those that are there. */
+export function withoutEmptyAmounts(node: ImportNode, bill: Bill): ImportNode {
+  if (!hasGoods(bill)) return node
+  const below = node.below.map((part) => {
+    const amounts = amountsOf(part)
+    const empty = amounts.filter(({ next }) => !next).map(({ name }) => name)
+    // They would only say that such sums are to follow from rates, of which they have none either.
+    const saysNothing =
+      empty.length === amounts.length && amounts.some(({ wasSum, isSum }) => wasSum && !isSum)
+    const isKept = (name: string) => isRate(name) || !(saysNothing || empty.includes(name))
+    return { ...part, mappings: part.mappings.filter(({ target }) => isKept(target)) }
+  })
+  return { ...node, below }
+}
+
+/**
+ * The records whose sums an amount consists of, as long as nobody changes it: their goods can be taken out without them, and
+ * come in again.
+ */
+const summedUp = new WeakMap<FormField, { sum: number; records: readonly string[] }>()
+
+/** Sums that were agreed for the goods that come are added to those for the goods that are there. */
+export function withAddedSums(node: ImportNode, bill: Bill): ImportNode {
+  const { detail, rows } = node
+  const record = `${detail.source_module_id} ${idUnder(rows[0] ?? {}, detail.bill_id_name)}`
+  const isAdded = canAddSums(node, bill)
+  const below = node.below.map((part) => {
+    const sums = new Map<string, string>()
+    for (const amount of amountsOf(part)) {
+      const { name, field, former, next = 0, isSum } = amount
+      if (!isSum) continue
+      const isBeside = isAdded && isSumOfBoth(amount)
+      const known = summedUp.get(field)
+      const records = isBeside && known?.sum === former ? known.records : []
+      const sum = records.includes(record) ? former : addDecimals(isBeside ? former : 0, next)
+      summedUp.set(field, { sum, records: [...records, record] })
+      if (isBeside) sums.set(name, `${sum}`)
+    }
+    const mappings = part.mappings.map((one) => ({
+      ...one,
+      fixed: sums.get(one.target) ?? one.fixed,
+    }))
+    return { ...part, mappings }
+  })
+  return { ...node, below }
+}
+
+function canAddSums(node: ImportNode, bill: Bill) {
+  const currency = findCurrency(bill.head)
+  return hasGoods(bill) && !(currency && bringsOther(node, currency))
+}
+
+const isSumOfBoth = ({ wasSum, isSum }: Amount) => !!wasSum && !!isSum
+
+/** What those of the records would replace. */
+export function tellReplacedAmounts(node: ImportNode, bill: Bill): string[] {
+  const isAdded = canAddSums(node, bill) ? isSumOfBoth : () => false
+  return node.below.flatMap((part) => {
+    const card = findCard(part)
+    if (!card || sumsUpGoods(part)) return []
+    // Those of goods that were cleared are nobody's any more.
+    if (!hasGoods(bill) && wasFilledByImport(card)) return []
+    const amounts = amountsOf(part)
+    // Nothing follows from the rate beside a sum.
+    const sums = amounts.filter((one) => one.former && isSumOfBoth(one))
+    const idle = new Set(sums.map(rateBeside).filter(isRate))
+    const replaced = amounts.flatMap((amount) => {
+      const { name, field, former, next = former, wasSum } = amount
+      if (!field.is_visible || idle.has(name) || isAdded(amount)) return []
+      // An amount comes for its own goods, but a rate would hold for those that are there, too.
+      const isAgreed = former
+        ? !field.isWorkedOut && wasSum !== false && !isDefault(field, card)
+        : isRate(name) && hasGoods(bill)
+      return isAgreed && next !== former ? [tellReplaced(field, `${former}`, `${next}`)] : []
+    })
+    const changesWay = amounts.some(({ former, wasSum, isSum }) => former && wasSum !== isSum)
+    return changesWay ? [...tellChoices(part, card), ...replaced] : replaced
+  })
+}
+
+/** How the amounts are counted from now on, such as by rates in place of sums. */
+function tellChoices(part: ImportNode, card: RecordRowModel) {
+  const choices = part.table instanceof BillBlock ? part.table.kind.choices : undefined
+  const brought = valuesOf(part)
+  return Object.entries(choices ?? {}).flatMap(([name, captions]) => {
+    const field = card.findFormField(name)
+    if (!field?.is_visible || isDefault(field, card) || !(name in brought)) return []
+    const [former, next] = [field.value, brought[name]].map((one) => captions[Number(one)])
+    const isNew = former && next && former !== next
+    return isNew ? [tellReplaced(field, translateKey(former), translateKey(next))] : []
+  })
+}
+
+/** Such sums take up the goods that come. */
+const sumsUpGoods = ({ table }: ImportNode) =>
+  table instanceof BillBlock && !!table.kind.rows?.follow
+
+/** What the form proposes for each new bill was agreed with nobody. */
+const isDefault = ({ assigned }: FormField, { isNew, isCopy }: RecordRowModel) =>
+  isNew && !isCopy && !assigned
