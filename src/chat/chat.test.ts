@@ -404,6 +404,22 @@ it('lists the conversations with what is unread in them', async () => {
   release()
 })
 
+it('the server hears of all that was read, though it fails at first and more has come since the count', async () => {
+  conversation.close()
+  const many = (count: number) => Array.from({ length: count }, () => say('unread', 'xuhan'))
+  many(110)
+  await recentConversations().list.refresh()
+  const opening = open('xuhan')
+  many(12)
+  await opening
+  // The first page is there, the older ones are still to come.
+  server.disturb('chat/pull', { status: 503, body: '' })
+  await pause(times.reconnect)
+  server.disturb('chat/pull')
+  const { messages } = chat.conversationWith('xuhan', { user_code: 'demo' })
+  await vi.waitFor(() => expect(messages.some(({ unreadBy }) => unreadBy.has('demo'))).toBe(false))
+})
+
 it('lists what the user has said while an older list was on its way', async () => {
   const recent = recentConversations()
   const result = await currentSession().loadData('chat/recently')

@@ -157,6 +157,7 @@ export class FormulaCalculator implements Calculation {
       const row = [...rows].find((one) => cursor.rows.includes(one))
       if (row) cursor.moveTo(row)
     }
+    for (const field of changes.keptFields) entered.add(field)
     this.lastEntry += 1
     for (const field of changes.enteredFields) {
       entered.add(field)

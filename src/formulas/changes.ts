@@ -31,6 +31,8 @@ export class Changes {
   readonly values = new FieldRows()
   /** Fields with values from the user, an import or a rule of the page. */
   readonly enteredFields = new Set<FormulaField>()
+  /** Fields that stay as they are this time, whoever has filled them. */
+  readonly keptFields = new Set<FormulaField>()
   /** Fields whose formulas lacked something that is there now. */
   readonly retried = new FieldRows()
   /** Where rows were taken out, or blank ones came. */

@@ -42,6 +42,7 @@ export class FormulaEngine {
   private readonly imports = new Set<Promise<unknown>>()
   /** What imports have brought without a value. */
   private emptied = new FieldRows()
+  private findKept: () => readonly FormulaField[] = () => []
   private released = false
   private readonly releases: (() => void)[] = []
 
@@ -122,9 +123,9 @@ export class FormulaEngine {
     await filling
   }
 
-  /** What these fields hold now stays, whatever formulas would make of the next change. */
-  keepValues(fields: Iterable<FormulaField>) {
-    for (const field of fields) this.changes.enteredFields.add(toRaw(field))
+  /** `find` tells which fields stay as they are when formulas follow the record itself, such as its currency. */
+  keepInRows(find: () => readonly FormulaField[]) {
+    this.findKept = find
   }
 
   /** Works out what a row holds that was missing when the others got their values. */
@@ -238,6 +239,9 @@ export class FormulaEngine {
   private takeChanges() {
     const { changes } = this
     if (!changes.any || this.imports.size || this.rounds === MAX_ROUNDS) return undefined
+    const [head] = this.calculator?.cursors ?? []
+    const isOfHead = [...changes.values].some(([{ cursor }]) => cursor === head)
+    if (isOfHead) for (const field of this.findKept()) changes.keptFields.add(toRaw(field))
     this.rounds += 1
     this.changes = new Changes()
     return changes

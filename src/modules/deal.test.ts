@@ -190,6 +190,35 @@ test('a discount and a commission by sum go with the first part of the goods, an
   expect(rowsOf('cost')).toMatchObject([agreed])
 })
 
+test('the discounts by sum of shipments that two users add to a settlement are all for it', async () => {
+  await signIn('boss')
+  const shipments = server.store.recordsOf(shipmentData)
+  const leftOf = server.store.leftBy([3102])
+  const found = shipments.heads.filter((one) => {
+    const goods = shipments.rowsOf('product', one)
+    return one.execstatus === '1' && leftOf(goods).length === goods.length
+  })
+  const [first = {}, second = {}, third = {}] = found
+  const { custid, custname, _custname, linker, _linker, linkemail, moneykind } = first
+  const sameCustomer = { custid, custname, _custname, linker, _linker, linkemail, moneykind }
+  for (const [shipped, discountamt] of [
+    [first, 1],
+    [second, 20],
+    [third, 300],
+  ] as const) {
+    shipments.put({ ...shipped, ...sameCustomer })
+    const [cost] = shipments.rowsOf('cost', shipped)
+    shipments.putRows('cost', shipped, [{ ...cost, caldiscounttype: 3, discountamt }])
+  }
+  const { bill, rowsOf } = await save(await makeFrom(settlement, 310203, first), settlementData)
+  const id = Number(bill.id)
+  const [theirs, mine] = [await editBill(settlement, id), await editBill(settlement, id)]
+  await theirs.edited.imports.importRecords(310203, { ids: [`${second.id}`] })
+  await mine.edited.imports.importRecords(310203, { ids: [`${third.id}`] })
+  for (const page of [theirs, mine]) await page.save()
+  expect(rowsOf('cost')).toMatchObject([{ discountamt: 321 }])
+})
+
 test('what an inspection has found is written down once the inspection is approved', async () => {
   await signIn('buyer')
   const bought = server.store.recordsOf(purchaseData).heads.find((bill) => bill.execstatus === '1')

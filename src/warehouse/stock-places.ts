@@ -117,14 +117,16 @@ export const takeFromStock = (path: string, otherwise: FieldRules): FieldRule =>
 })
 
 /**
- * The places that could not be looked up for a quantity are so once more before a save. Those that the user has chosen
- * meanwhile stay.
+ * The places are looked up once more before a save if that has failed for a quantity, or if they had too few: more may have
+ * come in since. Those that the user has chosen meanwhile stay.
  */
 export function takeAgainBeforeSave(path: string, row: RecordRowModel, place: RecordPlace) {
   row.addRowHook('finished', async () => {
     await row.settle()
     const quantity = row.findFormField(goingOut.quantity)
-    if (!quantity?.isIncomplete) return true
+    const places = placesBelow(place.block)
+    const isLacking = !!places && !areMoved(row, place) && placedIn(places, row) < quantityOf(row)
+    if (!quantity || !(quantity.isIncomplete || isLacking)) return true
     if (await readWarehouseParam(warehouseParams.places)) await followStock(path, { ...place, row })
     quantity.isIncomplete = false
     return true
@@ -168,7 +170,7 @@ const isOfSameLot =
       return !own || textOf(other[name] ?? own) === own
     })
 
-/** Tells how many of the goods there are for them, where other rows of the bill may take some of the same. */
+/** Tells how many pieces of the goods there are for them, where other rows of the bill may take some of the same. */
 function limitsFor(goods: RecordRowModel, places: BillBlock) {
   const isOfLot = isOfSameLot(goods)
   const isRival = (row: RecordRowModel) =>
@@ -189,13 +191,16 @@ function limitsFor(goods: RecordRowModel, places: BillBlock) {
     // Several batches can lie in one place: what is gone from one of them is not gone from the next.
     const gone = Math.min(Math.max(amountIn(entry), 0), taken.get(placeKey(entry)) ?? 0)
     take(placeKey(entry), -gone)
-    const left = addDecimals(amountIn(entry), -gone)
-    const pieces = piecesIn(goods)
-    if (pieces === 1) return left
-    // Who wants whole cartons gets no halves of them.
-    const parts = Number.isInteger(quantityOf(goods)) ? 1 : 100
-    return Math.floor(settleDecimal((left / pieces) * parts)) / parts
+    return addDecimals(amountIn(entry), -gone)
   }
+}
+
+/** How much the places have of the goods in their own unit. `parts`: into how many a unit may be divided. */
+function countUnits(sources: readonly Source[], goods: RecordRowModel, parts: number) {
+  const pieces = piecesIn(goods)
+  if (pieces === 1) return sources
+  const unitsIn = (limit: number) => Math.floor(settleDecimal((limit / pieces) * parts)) / parts
+  return sources.map(({ place, limit }) => ({ place, limit: unitsIn(limit) }))
 }
 
 /** What a place keeps of what was found there. */
@@ -218,8 +223,13 @@ function findSources(places: BillBlock, goods: RecordRowModel, stock: readonly J
     }
     return { place, limit: limitIn(entry) }
   })
-  const room = known.reduce((sum, { limit }) => addDecimals(sum, limit), 0)
-  if (known.length && room >= quantityOf(goods)) return known
+  const quantity = quantityOf(goods)
+  const hasEnough = (sources: readonly Source[]) =>
+    sources.map(({ limit }) => limit).reduce(addDecimals, 0) >= quantity
+  // Who wants whole cartons gets no halves of them, unless there are enough only with these.
+  const parts = Number.isInteger(quantity) ? 1 : 100
+  const near = countUnits(known, goods, parts)
+  if (near.length && hasEnough(near)) return near
   const added = others.flatMap((entry) => {
     const limit = limitIn(entry)
     const values = {
@@ -233,5 +243,7 @@ function findSources(places: BillBlock, goods: RecordRowModel, stock: readonly J
     const place = places.addRecord(values, goods)
     return place ? [{ place, limit }] : []
   })
-  return [...known, ...added]
+  const all = [...known, ...added]
+  const [whole, divided] = [countUnits(all, goods, parts), countUnits(all, goods, 100)]
+  return !hasEnough(whole) && hasEnough(divided) ? divided : whole
 }

@@ -34,7 +34,7 @@ export async function checkBeforeSave(
   // What follows may ask the user, who may have given up the save by now.
   if (signal?.aborted) return false
   const result = findMistake(bill) ?? (await bill.model.module.checkBeforeSave?.(bill)) ?? true
-  return result === true && !signal?.aborted ? imports.left.confirm() : result
+  return result === true ? imports.left.confirm(bill, signal) : result
 }
 
 /** What isn't saved may lack what it likes. */

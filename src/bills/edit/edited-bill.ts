@@ -15,6 +15,7 @@ import { findKind } from '../model/record-kinds'
 import { copyGoodsPictures } from '../product-images/copy-pictures'
 import { BillRules } from '../rules/bill-rules'
 import { setUpFields } from '../model/field-setups'
+import { keepFreeGoods } from '../rules/goods-prices'
 import {
   applyLocks,
   lockFields,
@@ -75,6 +76,7 @@ export class EditedBill implements ImportedBill {
     const others = given.filter(([name]) => !head.findFormField(name))
     Object.assign(head.data, Object.fromEntries(others))
     this.engine = new FormulaEngine(bill, module.formulaKind, module.module_id)
+    keepFreeGoods(bill, this.engine)
     await this.engine.loadFormulas(formulas).catch((error: unknown) => {
       const isRefused = error instanceof RequestError && !error.isLost
       if (!module.mayLackFormulas || !isRefused) throw error

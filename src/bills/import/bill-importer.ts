@@ -29,13 +29,14 @@ import {
   type ChooseSource,
 } from './choose-source'
 import { loadImportInterface, loadImportSchemes, makeProductScheme } from './definitions'
-import type { ImportScheme, ImportSource } from '../model/import-scheme'
+import type { ImportDetail, ImportScheme, ImportSource } from '../model/import-scheme'
 import { ImportLoader } from './import-loader'
 import {
   findAgreed,
   findOwnRates,
   findTextsOfFormer,
   giveUpCurrency,
+  joinNumbersOf,
   takeUpCurrency,
 } from './kept-values'
 import { ImportWriter, type ImportedRecord } from './import-writer'
@@ -82,7 +83,9 @@ export class BillImporter implements RuleImports {
   /** The guids of the goods with which the last one came. */
   private lastGoods: ReadonlySet<string> | undefined
   /** How many goods there were for others. */
-  readonly left = new LeftGoods()
+  left = new LeftGoods()
+  /** Records that the bill names, or has named, as those that its goods come from. */
+  private readonly named = new Set<string>()
   /** Records whose goods the user has let in although they are for somebody else. */
   private readonly admitted = new Set<string>()
 
@@ -254,6 +257,7 @@ export class BillImporter implements RuleImports {
       if (isOver() || !(await this.isWanted(node, request, heads)) || isOver()) return 0
       const write = () =>
         changeRowsTogether(() => {
+          if (heads) this.nameSource(heads, request)
           writer.write(withAddedSums(node, edited.bill))
           if (heads) takeUpCurrency(edited.bill, heads)
           this.tellOrigin(writer.records)
@@ -278,6 +282,13 @@ export class BillImporter implements RuleImports {
     return missing
   }
 
+  /** Scanned goods leave the rest of the bill as it is, but it tells where they come from. */
+  private nameSource(heads: ImportNode, { source }: ImportRequest) {
+    const record = sourceKey(heads.detail, source)
+    if (source.keepsHead && !this.named.has(record)) joinNumbersOf(this.edited.bill, heads)
+    this.named.add(record)
+  }
+
   private rememberSource(node: ImportNode, { records }: ImportWriter, kept: readonly FormField[]) {
     if (node.table !== this.edited.bill || !node.below.length) return
     this.hasTakenBill = true
@@ -293,7 +304,7 @@ export class BillImporter implements RuleImports {
     const { detail, source, isFromBills } = request
     const { bill } = this.edited
     if (!findGoods(node)) return true
-    const records = `${detail.import_kind} ${source.ids.join()}`
+    const records = sourceKey(detail, source)
     // Goods alone would count in the currency that the bill has already.
     const replacesHead = node.table === bill && !node.isKept
     const isKnown = this.admitted.has(records)
@@ -357,6 +368,9 @@ export class BillImporter implements RuleImports {
     return (table instanceof BillBlock ? table.kind.rows : table.model.module.head) ?? {}
   }
 }
+
+const sourceKey = ({ import_kind }: ImportDetail, { ids }: ImportSource) =>
+  `${import_kind} ${ids.join()}`
 
 /** Whether nobody wants what it brings any more. */
 const isGivenUp = ({ table, row, signal }: ImportRequest) =>

@@ -71,28 +71,30 @@ export function withoutEmptyAmounts(node: ImportNode, bill: Bill): ImportNode {
   return { ...node, below }
 }
 
-/**
- * The records whose sums an amount consists of, as long as nobody changes it: their goods can be taken out without them, and
- * come in again.
- */
-const summedUp = new WeakMap<FormField, { sum: number; records: readonly string[] }>()
+interface SummedUp {
+  sum: number
+  /** Whose sums it consists of: their goods can be taken out without them, and come in again. */
+  records: readonly string[]
+  /** What has come beside what was there. */
+  added: number
+}
+
+const nothing: SummedUp = { sum: 0, records: [], added: 0 }
+
+/** What is known of an amount as long as nobody changes it. */
+const summedUp = new WeakMap<FormField, SummedUp>()
 
 /** Sums that were agreed for the goods that come are added to those for the goods that are there. */
 export function withAddedSums(node: ImportNode, bill: Bill): ImportNode {
   const { detail, rows } = node
   const record = `${detail.source_module_id} ${idUnder(rows[0] ?? {}, detail.bill_id_name)}`
-  const isAdded = canAddSums(node, bill)
+  const canAdd = canAddSums(node, bill)
   const below = node.below.map((part) => {
     const sums = new Map<string, string>()
-    for (const amount of amountsOf(part)) {
-      const { name, field, former, next = 0, isSum } = amount
-      if (!isSum) continue
-      const isBeside = isAdded && isSumOfBoth(amount)
-      const known = summedUp.get(field)
-      const records = isBeside && known?.sum === former ? known.records : []
-      const sum = records.includes(record) ? former : addDecimals(isBeside ? former : 0, next)
-      summedUp.set(field, { sum, records: [...records, record] })
-      if (isBeside) sums.set(name, `${sum}`)
+    for (const amount of amountsOf(part).filter(({ isSum }) => isSum)) {
+      const isAdded = canAdd && isSumOfBoth(amount)
+      const sum = sumUpWith(amount, record, isAdded)
+      if (isAdded) sums.set(amount.name, `${sum}`)
     }
     const mappings = part.mappings.map((one) => ({
       ...one,
@@ -101,6 +103,28 @@ export function withAddedSums(node: ImportNode, bill: Bill): ImportNode {
     return { ...part, mappings }
   })
   return { ...node, below }
+}
+
+/** `isAdded`: it comes beside what is there, and doesn't replace it. */
+function sumUpWith({ field, former, next = 0 }: Amount, record: string, isAdded: boolean) {
+  const known = summedUp.get(field)
+  const before = isAdded && known?.sum === former ? known : nothing
+  const more = before.records.includes(record) ? 0 : next
+  const sum = addDecimals(isAdded ? former : 0, more)
+  const added = isAdded ? addDecimals(before.added, more) : 0
+  summedUp.set(field, { sum, records: [...before.records, record], added })
+  return sum
+}
+
+/** Adds to a newer version of an amount what has been added to this one; undefined: nothing has. */
+export function addSumsAgain(field: FormField, newer: FormField) {
+  const known = summedUp.get(field)
+  if (!known?.added || known.sum !== field.value) return undefined
+  return () => {
+    const sum = addDecimals(Number(newer.value) || 0, known.added)
+    newer.setFormFieldValue(sum)
+    summedUp.set(newer, { ...known, sum })
+  }
 }
 
 function canAddSums(node: ImportNode, bill: Bill) {

@@ -142,19 +142,21 @@ interface SourceQuery {
   field_name: string
   keys: readonly string[]
   signal?: AbortSignal | undefined
+  /** In milliseconds. */
+  timeout?: number
 }
 
 /** The rows that have one of these values in a field. */
 export async function loadSourceRows(
   session: UserSession,
   { import_detail_id }: ImportDetail,
-  { field_name, keys, signal }: SourceQuery,
+  { field_name, keys, ...options }: SourceQuery,
 ) {
   // An empty one could stand for all rows without a key.
   const data = keys.filter(Boolean)
   if (!data.length) return []
-  const options = { data: { import_detail_id, condition: { field_name, data } }, signal }
-  const rows = await session.loadDataList('import/data', options)
+  const query = { import_detail_id, condition: { field_name, data } }
+  const rows = await session.loadDataList('import/data', { data: query, ...options })
   return rows.map(withPlainGuids)
 }
 

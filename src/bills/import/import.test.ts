@@ -686,6 +686,22 @@ describe('a second quotation', () => {
 
   const byHand = { caldiscounttype: 3, discountamt: 20, commamt: 12, commrate: 3 }
   const agreedNothing = { caldiscounttype: 0, discountamt: 0, commamt: 0, commrate: 0 }
+  /** A contract from the first of two quotations for the same customer. `costs`: those of the second. */
+  async function openFirstOfTwo(costs: typeof byHand) {
+    const quotations = server.store.recordsOf(quotation)
+    const [first = {}, other = {}] = [592, 593].map((id) => quotations.find(id))
+    const { _custname, custname, custid, moneykindid } = first
+    quotations.put({ ...other, _custname, custname, custid, moneykindid })
+    for (const [bill, own] of [
+      [first, byHand],
+      [other, costs],
+    ] as const) {
+      const [row] = quotations.rowsOf('cost', bill)
+      quotations.putRows('cost', bill, [{ ...row, ...own }])
+    }
+    return open({ source: { importKind: 170002, ids: [592] } })
+  }
+
   test.each([
     { costs: byHand, discountamt: 40, commamt: 24 },
     { costs: agreedNothing, discountamt: 20, commamt: 12 },
@@ -693,18 +709,7 @@ describe('a second quotation', () => {
   ])(
     'adds its discount and commission by sum, and asks before they follow from rates: %j',
     async ({ costs, isAsked = false, ...expected }) => {
-      const quotations = server.store.recordsOf(quotation)
-      const [first = {}, other = {}] = [592, 593].map((id) => quotations.find(id))
-      const { _custname, custname, custid, moneykindid } = first
-      quotations.put({ ...other, _custname, custname, custid, moneykindid })
-      for (const [bill, own] of [
-        [first, byHand],
-        [other, costs],
-      ] as const) {
-        const [row] = quotations.rowsOf('cost', bill)
-        quotations.putRows('cost', bill, [{ ...row, ...own }])
-      }
-      const page = await open({ source: { importKind: 170002, ids: [592] } })
+      const page = await openFirstOfTwo(costs)
       const count = goodsOf(page).length
       vi.mocked(showConfirmDialog).mockResolvedValueOnce('no')
       await page.edited.imports.importRecords(170002, { ids: ['593'] })
@@ -714,6 +719,18 @@ describe('a second quotation', () => {
       expect(blockOf(page, 'cost').recordsOf()).toMatchObject([expected])
     },
   )
+
+  test('adds its sums once, however often its goods are taken out and come back', async () => {
+    const page = await openFirstOfTwo(byHand)
+    const goods = blockOf(page, 'product')
+    const own = new Set(goods.table.rows.keys())
+    for (const id of ['593', '592', '593']) {
+      await page.edited.imports.importRecords(170002, { ids: [id] })
+      await finishImport(page)
+      goods.removeRecords(...[...goods.table.rows.keys()].filter((row) => !own.has(row)))
+      expect(blockOf(page, 'cost').recordsOf()).toMatchObject([{ discountamt: 40, commamt: 24 }])
+    }
+  })
 
   test('or a first one replaces nothing that was written in the new contract without a question', async () => {
     const page = await open()

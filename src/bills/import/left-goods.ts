@@ -1,25 +1,28 @@
 // Two can take the same goods of another bill, such as a notice, before either has saved: the second one learns of it.
 import { addDecimals, formatNumberText } from '@/core/decimals'
-import { textOf } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
-import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { askMeanwhile } from '@/ui/overlay/run-operation'
+import type { Bill } from '../model/bill'
 import type { BillBlock } from '../model/bill-block'
 import type { ImportDetail } from '../model/import-scheme'
 import { loadSourceRows } from './import-loader'
 import type { ImportedRecord } from './import-writer'
-import { findGoods, idUnder, type ImportNode } from './source-rows'
+import { findGoods, findOrigin, idUnder, type ImportNode } from './source-rows'
 
-/** Goods that have come from a row of another bill. */
-interface TakenGoods {
-  block: BillBlock
-  row: RecordRowModel
+/** So long a save waits for what others have taken, in milliseconds. */
+const PATIENCE = 5000
+
+/** A row of another bill from which goods have come. */
+interface TakenRow {
   detail: ImportDetail
-  /** The key of the other row. */
   id: string
-  /** The field in which that one says how many there are, and how many there were. */
+  guid: string
+  /** The field in which goods keep that guid. */
+  origin: string
+  /** The field in which it says how many there are, and how many there were. */
   quantity: string
   left: number
   /** In another one they are not to be compared. */
@@ -27,71 +30,83 @@ interface TakenGoods {
 }
 
 export class LeftGoods {
-  private taken: TakenGoods[] = []
+  /** By their guids: goods can be copied, and are made anew when a colleague has saved the same bill. */
+  private readonly taken = new Map<string, TakenRow>()
 
   remember(node: ImportNode, records: readonly ImportedRecord[]) {
     const goods = findGoods(node)
+    const origin = goods && findOrigin(goods)
     const fields = goods && fieldsOf(goods.table)
     const mapping = goods?.mappings.find(({ target }) => target === fields?.quantity)
-    if (!fields || !mapping || mapping.fixed !== undefined) return
+    if (!origin || !fields || !mapping || mapping.fixed !== undefined) return
     const { detail, table: block } = goods
     const quantity = mapping.source
     for (const { row, source, table, isAdded } of records) {
-      if (!isAdded || table !== block) continue
       const id = idUnder(source, detail.bill_id_name)
+      const guid = textOf(source.recguid)
+      // Without its key nobody can ask for it again.
+      if (!isAdded || table !== block || !id || !guid || this.taken.has(guid)) continue
       const left = Number(source[quantity]) || 0
-      this.taken.push({ block, row, detail, id, quantity, left, unit: row.data[fields.unit] })
+      const unit = row.data[fields.unit]
+      this.taken.set(guid, { detail, id, guid, origin, quantity, left, unit })
     }
   }
 
   /** Answers whether the bill may be saved. Who takes more than there ever were means it. */
-  async confirm() {
-    const here = this.taken.filter(isThere)
-    const imports = new Set(here.map(({ detail }) => detail.import_detail_id))
-    const texts = [...imports].map((id) =>
-      tellMissing(here.filter(({ detail }) => detail.import_detail_id === id)),
-    )
+  async confirm({ goods: block }: Bill, signal?: AbortSignal) {
+    if (!block?.table.rows.size) return true
+    const taken = [...this.taken.values()]
+    const imports = new Set(taken.map(({ detail }) => detail.import_detail_id))
+    const texts = [...imports].map((id) => {
+      const rows = taken.filter(({ detail }) => detail.import_detail_id === id)
+      return tellMissing(block, rows, signal)
+    })
     const details = (await Promise.all(texts)).flat()
+    // Whoever has given up the save is asked nothing any more.
+    if (signal?.aborted) return false
     if (!details.length) return true
     const question = translateKey('common.goods_taken')
     const answer = await askMeanwhile(() => showConfirmDialog(question, { details }))
-    if (answer === 'yes') this.taken = []
+    if (answer === 'yes') this.taken.clear()
     return answer === 'yes'
   }
 }
 
-const fieldsOf = ({ kind }: BillBlock) => ({
-  quantity: 'goodsnum',
-  unit: 'goodsunit',
-  ...kind.goods,
+const fieldsOf = ({ kind: { goods } }: BillBlock) => ({
+  quantity: goods?.quantity ?? 'goodsnum',
+  // Prices of the warehouse don't depend on it.
+  unit: goods?.unit || 'goodsunit',
 })
 
-const isThere = ({ block, row, unit }: TakenGoods) =>
-  row.isNew && block.table.rows.get(row.recordId) === row && row.data[fieldsOf(block).unit] === unit
+/** The new goods from a row, if all of them are counted as that one is. */
+function findComparable(block: BillBlock, { origin, guid, unit }: TakenRow): JsonMap[] {
+  const rows = [...block.table.rows.values()].filter(({ isNew }) => isNew)
+  const goods = rows.map(({ data }) => data).filter((row) => textOf(row[origin]) === guid)
+  return goods.every((row) => row[fieldsOf(block).unit] === unit) ? goods : []
+}
 
-/** Of which goods there are fewer by now, and fewer than the bill has, with both figures. One import has brought them. */
-async function tellMissing(goods: readonly TakenGoods[]) {
-  const [first] = goods
+/** Of which rows there is less by now, and less than the bill has, with both figures. One import has brought them. */
+async function tellMissing(block: BillBlock, taken: readonly TakenRow[], signal?: AbortSignal) {
+  const [first] = taken
   if (!first) return []
-  const { block, detail, quantity } = first
-  const keys = [...new Set(goods.map(({ id }) => id))]
-  const query = { field_name: detail.bill_id_name, keys }
+  const { detail } = first
+  const keys = [...new Set(taken.map(({ id }) => id))]
+  const query = { field_name: detail.bill_id_name, keys, signal, timeout: PATIENCE }
   // A save that can't be sent either tells so itself.
   const sources = await loadSourceRows(block.bill.session, detail, query).catch((error: unknown) =>
     debugLog('tellMissing: ', error),
   )
   if (!sources) return []
-  return keys.flatMap((id) => {
-    const own = goods.filter((one) => one.id === id)
-    const taken = sumOf(own.map(({ row }) => row.data[fieldsOf(block).quantity]))
-    const others = sources.filter((source) => idUnder(source, detail.bill_id_name) === id)
-    const left = sumOf(others.map((source) => source[quantity]))
-    if (taken <= left || own.some((one) => one.left <= left)) return []
-    const { goodscode, specno, goodscname } = own[0]?.row.data ?? {}
+  return taken.flatMap((row) => {
+    const source = sources.find(({ recguid }) => textOf(recguid) === row.guid)
+    const left = Number(source?.[row.quantity]) || 0
+    if (row.left <= left) return []
+    const goods = findComparable(block, row)
+    const here = sumOf(goods.map((one) => one[fieldsOf(block).quantity]))
+    if (here <= left) return []
+    const { goodscode, specno, goodscname } = goods[0] ?? {}
     const name = [goodscode, specno, goodscname].map(textOf).filter(Boolean).join(' ')
-    return [
-      translateKey('common.goods_left', name, formatNumberText(taken), formatNumberText(left)),
-    ]
+    return [translateKey('common.goods_left', name, formatNumberText(here), formatNumberText(left))]
   })
 }
 

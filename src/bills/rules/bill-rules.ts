@@ -7,7 +7,7 @@ import type { Bill } from '../model/bill'
 import { withBlocksBelow } from '../model/bill-block'
 import type { EditRules, RecordPlace } from '../model/edit-rules'
 import { FieldRuleRunner } from './field-rules'
-import { currencyOf, keepFreeGoods, proposePricesAnew, tellKeptPrices } from './goods-prices'
+import { currencyOf, tellKeptPrices, proposePricesAnew } from './goods-prices'
 import { ImportWriting } from './import-writing'
 import type { RuleImports } from '../model/field-rule'
 import { outerSizeRules } from './outer-size'
@@ -34,7 +34,6 @@ export class BillRules {
     const followCurrency = () => proposePricesAnew(bill, engine)
     this.scope.run(() => {
       watch(() => currencyOf(bill), followCurrency)
-      keepFreeGoods(bill, engine)
       tellKeptPrices(bill, engine)
     })
   }

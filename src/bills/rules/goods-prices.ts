@@ -1,6 +1,6 @@
 // Whose the price of goods is: what somebody has typed, imported or stored stays, and what a formula has proposed is proposed
 // anew. Most of these formulas keep whatever price they find, their own as well.
-import { watch } from 'vue'
+import { toRaw, watch } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { FieldValue } from '@/forms/fields/types'
@@ -60,29 +60,23 @@ export async function proposePricesAnew(bill: Bill, engine: FormulaEngine | unde
   if (proposed.length) await engine?.fillAnew(proposed)
 }
 
-/** Formulas propose a price wherever they find none, but what is given away stays so in another currency. */
-export function keepFreeGoods(bill: Bill, engine: FormulaEngine | undefined) {
+/** Formulas propose a price wherever they find none, but what is given away stays so, whatever happens to the currency. */
+export function keepFreeGoods(bill: Bill, engine: FormulaEngine) {
   const hasCurrency = () => currenciesOf(bill).some(({ name }) => !!bill.head?.data[name])
-  watch(
-    () => [hasCurrency(), currencyOf(bill)] as const,
-    (_, [hadCurrency]) => holdFreePrices(bill, engine, { hadCurrency }),
-    // Formulas follow at once.
-    { flush: 'sync' },
-  )
-}
-
-/** Without a currency, a 0 that came with goods only means that they have no price yet. */
-export function holdFreePrices(
-  bill: Bill,
-  engine: FormulaEngine | undefined,
-  { hadCurrency = true } = {},
-) {
+  /** A 0 that came with goods for a bill without a currency only means that they have no price yet. */
+  const unpriced = new WeakSet<RecordRowModel>()
+  for (const { table } of withBlocksBelow(bill.blocks).filter(({ kind }) => kind.goods)) {
+    table.onRowCreated((row) => void (hasCurrency() || unpriced.add(toRaw(row))))
+  }
   const isFree = ({ row, price }: { row: RecordRowModel; price: FormField }) =>
     price.value === 0 &&
-    !engine?.isCalculated(price) &&
-    (price.isChangedByUser || (hadCurrency && isAgreed(price, row)))
-  const free = pricesIn(bill).filter(isFree)
-  engine?.keepValues(free.map(({ price }) => price))
+    !engine.isCalculated(price) &&
+    (price.isChangedByUser || (!unpriced.has(toRaw(row)) && isAgreed(price, row)))
+  engine.keepInRows(() =>
+    pricesIn(bill)
+      .filter(isFree)
+      .map(({ price }) => price),
+  )
 }
 
 /** What somebody has written besides the goods, such as a discount that is no percentage, counts in the bill's currency. */

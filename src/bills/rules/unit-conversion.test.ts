@@ -121,6 +121,28 @@ it('converts by the rate of the record, and only when quantity or unit change', 
   expect(values()).toEqual(['PCS', 12, 1])
 })
 
+it.each([
+  ['goods of no product follow', {}, ['M', 3, 1]],
+  ['a product keeps its own', { productid: 7, stdunit: 'BOX' }, ['BOX', 3, 1]],
+])('the standard unit when the unit is corrected: %s', async (_, data, kept) => {
+  const { row, field, values } = openRow(-1, data)
+  await row.applyDefaultValues()
+  for (const chosen of ['BOX', 'M']) field('goodsunit').enterValue(chosen)
+  field('goodsnum').enterText('3')
+  await row.runBeforeSaveHooks()
+  expect(values()).toEqual(kept)
+})
+
+it('takes the first unit for the standard one if the user says how many of it are in the next', async () => {
+  const { row, field, values } = openRow(-1)
+  await row.applyDefaultValues()
+  for (const chosen of ['PCS', 'CTN']) field('goodsunit').enterValue(chosen)
+  field('unitrate').enterText('12')
+  field('goodsnum').enterText('3')
+  await row.runBeforeSaveHooks()
+  expect(values()).toEqual(['PCS', 36, 12])
+})
+
 it.each(['chosen', 'typed'])('keeps the rate that follows a %s unit', async (way) => {
   const { row, field, values } = openRow(-1)
   await row.applyDefaultValues()

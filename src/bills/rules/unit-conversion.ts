@@ -39,6 +39,12 @@ export function installUnitConversion(
     if (isStandard && valueOf('unitrate') !== 1) fieldOf('unitrate')?.setFormFieldValue(1)
   }
 
+  /** Goods without a product have no other standard unit than their own: that of a corrected one is no longer meant. */
+  const correctStandard = () => {
+    const isOwn = !Number(valueOf('productid')) && Number(valueOf('unitrate')) === 1
+    if (isOwn && isChanged(unit) && valueOf(unit)) fieldOf('stdunit')?.workOut(valueOf(unit))
+  }
+
   const complete = (write: (field: FormField | undefined, value: unknown) => void) => {
     if (!valueOf('unitrate')) write(fieldOf('unitrate'), 1)
     if (!valueOf('stdunit')) write(fieldOf('stdunit'), valueOf(unit))
@@ -62,6 +68,7 @@ export function installUnitConversion(
   row.addRowHook('beforeSave', () => {
     // Some stored records have never had them.
     if (row.isModified) complete((field, value) => field?.workOut(value))
+    correctStandard()
     return true
   })
   row.onFieldChange(({ field }) => {

@@ -268,7 +268,7 @@ export class Conversation extends Page {
     const stored = all.find(({ id }) => id)
     if (stored) this.recent.noteRead(this.contact, stored)
     void this.markMessagesRead(messages)
-    void this.markOlderRead(all).catch(debugLog)
+    void this.markOlderRead(all)
   }
 
   /** Whoever has seen the newest messages doesn't look back through all the others only to have them count as read. */
@@ -277,20 +277,22 @@ export class Conversation extends Page {
     // Before the history has come nobody knows where the older ones begin.
     if (!lastId || unread === undefined) return
     this.unread = undefined
-    unread -= seen.filter(isUnread).length
-    // Some may have come since they were counted.
-    const oldest = seen.findLast(({ direction }) => direction === 'received')
-    if (oldest && isUnread(oldest)) unread = Math.max(unread, 1)
-    while (unread > 0) {
-      // It goes on when the user has left.
-      const { signal } = this.session
-      const older = await this.pull(lastId, { count: LONG_PAGE, signal })
-      const found = older.filter(isUnread)
-      if (!found.length) return
-      await this.markMessagesRead(found)
+    // It goes on when the user has left.
+    const { signal } = this.session
+    let page = seen
+    let found = page.filter(isUnread)
+    do {
       unread -= found.length
-      lastId = older.at(-1)?.id ?? 0
-    }
+      // Some may have come since they were counted.
+      const oldest = page.findLast(({ direction }) => direction === 'received')
+      if (unread <= 0 && !(oldest && isUnread(oldest))) return
+      page = []
+      const load = async () => void (page = await this.pull(lastId, { count: LONG_PAGE, signal }))
+      await persist(load, () => signal.aborted)
+      found = page.filter(isUnread)
+      await this.markMessagesRead(found)
+      lastId = page.at(-1)?.id ?? 0
+    } while (found.length)
   }
 
   /** Puts each message once where it belongs. */

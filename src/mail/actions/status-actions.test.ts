@@ -34,8 +34,9 @@ it.each([
 it.each([
   ['sent', { group_id: boxIds.sent, sent: '1' }],
   ['rewritten', { file_guid: 'other' }],
+  ['given to a colleague', { op_code: 'xuhan' }],
 ])(
-  'a draft that has been %s elsewhere is not deleted before its writer has seen that',
+  'a mail that has been %s elsewhere is not deleted before the user has seen that',
   async (_, change) => {
     vi.spyOn(panels, 'show').mockResolvedValue('yes')
     const user = users.find(({ code }) => code === 'demo')

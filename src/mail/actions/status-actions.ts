@@ -2,6 +2,7 @@ import { formatDateTimeText } from '@/core/dates'
 import { fewAtATime } from '@/core/few-at-a-time'
 import type { JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
 import { asQuestion, translateKey } from '@/core/translations'
 import { pickDateTimeValue, showConfirmDialog } from '@/ui/dialogs'
 import { showWarningToast } from '@/ui/overlay'
@@ -102,7 +103,8 @@ export async function confirmAndDeleteMail(mail: MailRecord) {
 
 /**
  * Has `remove` delete mails, and answers those that are gone. One that has gone to the deleted ones meanwhile would be destroyed
- * for good by a second time. A draft that has been sent or rewritten elsewhere stays: it isn't what the user has seen.
+ * for good by a second time. One that a colleague has got meanwhile stays, and so does a draft that has been sent or rewritten
+ * elsewhere: it isn't what the user has seen.
  */
 export async function deleteAsSeen(
   mails: readonly MailRecord[],
@@ -112,8 +114,9 @@ export async function deleteAsSeen(
   const seen = await fewAtATime(mails, async (mail) => {
     const now = await findMailById(session, mail.id ?? 0)
     const wasDraft = mail.in_out === '1' && mail.sent !== '1'
-    const isAsSeen = !now || !wasDraft || (now.sent !== '1' && isSameText(now, mail))
-    return { mail, now, stays: !isAsSeen && !isDeleted(now) }
+    const isGivenAway = now && !equalsIgnoringCase(now.op_code ?? '', mail.op_code ?? '')
+    const isRewritten = now && wasDraft && (now.sent === '1' || !isSameText(now, mail))
+    return { mail, now, stays: (isGivenAway || isRewritten) && !isDeleted(now) }
   })
   const changed = seen.filter(({ stays }) => stays)
   const others = seen.filter(({ stays }) => !stays)

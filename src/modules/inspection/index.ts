@@ -15,7 +15,7 @@ import { ModuleForms } from '@/forms/structures/module-forms'
 import { pages } from '@/ui/page-stack/pages'
 import { openNewBill } from '../common/new-bill'
 import { goodsPart } from '../common/parts'
-import { purchaseRules } from '../common/purchases'
+import { orderRules } from '../common/orders'
 import { contactPhone, currentDay, operatorChoice, operatorFields } from '../common/trade-rules'
 
 /** A stored inspection keeps who made it. */
@@ -44,7 +44,7 @@ const head: EditRules = {
     ...operatorChoice,
     ...contactPhone('linktel'),
     moneykind: { rates: { exchangerate: '1' } },
-    ...purchaseRules,
+    ...orderRules,
   },
 }
 

@@ -19,7 +19,7 @@ import {
 } from '@/warehouse/notices'
 import { hiddenUnlessOn, readWarehouseParam, warehouseParams } from '@/warehouse/parameters'
 import { goodsPart } from '../common/parts'
-import { purchaseRules } from '../common/purchases'
+import { orderRules } from '../common/orders'
 import { currentTime, giftOrNot, operatorFields } from '../common/trade-rules'
 
 const { lots, skus, secondWay } = warehouseParams
@@ -123,7 +123,7 @@ export default defineModule({
       senddate: { valueIfEmpty: currentTime },
     },
     imports: offersImports,
-    rules: purchaseRules,
+    rules: orderRules,
     follow: tellAutomaticNumber,
   },
   checkBeforeSave: checkNotice,

@@ -454,6 +454,16 @@ test('goods that an import brings into a warehouse with a single place go there'
   }
 })
 
+test('goods of several production orders name all of them', async () => {
+  const { all } = server.store.recordsOf(production)
+  const running = all.filter(({ execstatus }) => execstatus === '1').slice(-2)
+  const [first, second] = running.map(({ id }) => `${id}`)
+  const source = { importKind: 631101, ids: [first ?? ''] }
+  const { page } = await open(produce, -1, { source })
+  await page.edited.imports.importRecords(631101, { ids: [second ?? ''] })
+  expect(page.head.data.produceno).toBe(running.map(({ produceno }) => produceno).join())
+})
+
 test('goods whose places nobody could look up do not change their warehouse without them', async () => {
   server.disturb('purchaseInstore/location', { status: 500, body: '{}' })
   const { rows } = await open(purchase, 1)

@@ -20,7 +20,7 @@ import { areMoved, isAudited, isBooked, isRedBill, keepsRedBills } from '@/wareh
 import { loadStorageFilter } from '@/warehouse/storage-filter'
 import { contractRules, followContracts } from '../common/contracts'
 import { goodsPart } from '../common/parts'
-import { purchaseRules } from '../common/purchases'
+import { orderRules } from '../common/orders'
 import {
   codeOfChosen,
   currentTime,
@@ -106,7 +106,7 @@ const head = (moduleId: number, storeType: number | undefined): EditRules => {
       ...codeOfChosen('inopname', 'inopcode'),
       storageid: passWarehouseOn(goingIn),
       ...contractRules,
-      ...purchaseRules,
+      ...orderRules,
     },
     follow(row, place) {
       passWarehouseOnAgain(row, place)

@@ -9,7 +9,7 @@ import { goingIn } from '@/warehouse/places'
 import { scanProducts } from '@/warehouse/scanning/scans'
 import { areMoved, isAudited, isBooked } from '@/warehouse/standing'
 import { goodsPart } from '../common/parts'
-import { purchaseRules } from '../common/purchases'
+import { orderRules } from '../common/orders'
 import { currentTime, operatorFields } from '../common/trade-rules'
 
 /** What has passed goes into the stock, and so does what has not, for itself. */
@@ -56,7 +56,7 @@ export default defineModule({
     fields: operatorFields,
     presets: { examinedate: { valueIfEmpty: currentTime } },
     imports: offersImports,
-    rules: purchaseRules,
+    rules: orderRules,
   },
   blocks: {
     product: goodsPart({

@@ -200,14 +200,45 @@ test('goods of a batch leave from where it lies', async () => {
   ])
 })
 
-test('cartons leave from where there are whole ones', async () => {
-  layOut('otherOutstore/storage', [100, 100])
+test.each([
+  ['leave from where there are whole ones', [100, 100], 10, [8, 2]],
+  ['are put together where there are enough only so', [30, 30], 5, [2.5, 2.5]],
+  ['that are too few stay whole', [30, 30], 6, [2, 2]],
+])('cartons %s', async (_case, amounts, goodsnum, expected) => {
+  layOut('otherOutstore/storage', amounts)
   const { row, taken } = await openWithGoods(1, '1')
   enter(row, { unitrate: 12 })
-  enter(row, { goodsnum: 10 })
+  enter(row, { goodsnum })
   await row.settle()
   server.disturb('otherOutstore/storage')
-  expect(taken()).toEqual([8, 2])
+  expect(taken()).toEqual(expected)
+})
+
+test('goods that were too few leave once there are enough of them', async () => {
+  layOut('otherOutstore/storage', [10])
+  const { page, row, places, taken } = await openWithGoods(10, '1')
+  await row.settle()
+  const { goods } = page.bill
+  const other = goods?.addRecord({ goodscode, specno })
+  if (!goods || !other) throw new Error('no goods')
+  await page.edited.prepareRow(goods, other)
+  enter(other, { goodsnum: 5, outstorageid: '1' })
+  const check = async () => {
+    for (const one of page.bill.recordsToSave) await one.finish()
+    return outboundBills.other.checkBeforeSave?.(page.bill)
+  }
+  expect(await check()).toMatchObject({ message: `${goodscode} public.stock_not_exist` })
+  // A colleague has brought some more.
+  layOut('otherOutstore/storage', [15])
+  expect(await check()).toBe(true)
+  expect([taken(), placedIn(places, other)]).toEqual([[10], 5])
+  enter(row, { goodsnum: 12 })
+  await row.settle()
+  expect(await check()).toMatchObject({ message: `${goodscode} warehouse.not_enough_in_stock` })
+  goods.removeRecords(other.recordId)
+  expect(await check()).toBe(true)
+  expect(taken()).toEqual([12])
+  server.disturb('otherOutstore/storage')
 })
 
 test.each([0, null])('goods that lie in no place (%s) leave from none', async (locationid) => {

@@ -27,6 +27,7 @@ import { takeAgainBeforeSave, takeFromStock } from '@/warehouse/stock-places'
 import { areMoved, isAudited, isBooked, keepsRedBills } from '@/warehouse/standing'
 import { loadStorageFilter } from '@/warehouse/storage-filter'
 import { contractRules, followContracts } from '../common/contracts'
+import { orderRules } from '../common/orders'
 import { goodsPart } from '../common/parts'
 import {
   codeOfChosen,
@@ -94,6 +95,7 @@ const head = ({ outType, headPresets, imports }: Outbound): EditRules => ({
     moneykind: { rates: { exchangerate: '1' } },
     storageid: passWarehouseOn(goingOut),
     ...contractRules,
+    ...orderRules,
   },
   follow(row, place) {
     passWarehouseOnAgain(row, place)

@@ -317,7 +317,7 @@ test.each(['stored', 'made from another notice'])(
     await read(codeOf(other.rows[1]), 'scanImportBarcode')
     expect(await scan.runScanImport()).toBe(true)
     expect([asked.mock.calls.length, goods.recordsOf().length]).toEqual([2, count + 2])
-    expect(page.head.data).toMatchObject({ custname, stockno })
+    expect(page.head.data).toMatchObject({ custname, stockno: `${stockno},B-2` })
   },
 )
 

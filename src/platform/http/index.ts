@@ -73,14 +73,17 @@ export async function sendHttp(request: HttpRequest): Promise<HttpResponse> {
   const answering = answerOnRested(connection, request, message)
   if (isSure || (await saysSomething(connection, answering))) return (await answering) ?? opened()
 
+  return soonerOf(connection, answering, opened())
+}
+
+/** The answer on a connection that has rested and stays silent, or on another one that has asked as well. */
+function soonerOf(
+  rested: HttpConnection,
+  answering: Promise<HttpResponse | undefined>,
+  other: Promise<HttpResponse>,
+) {
   let isSettled = false
   const first = answering.finally(() => (isSettled = true))
-  const other = opened().finally(() => {
-    // By then the rested one may serve another request.
-    if (isSettled) return
-    connection.close()
-    patience = FIRST_PATIENCE
-  })
   const late = first.then(
     (answer) => {
       // Who is only slow has enough to do without being asked for everything twice.
@@ -90,7 +93,20 @@ export async function sendHttp(request: HttpRequest): Promise<HttpResponse> {
     // A long answer may be on its way there, which has time limits of its own.
     () => other,
   )
-  return Promise.race([other, late])
+  const goOnWithOther = () => {
+    // By then the rested one may serve another request.
+    if (!isSettled) {
+      rested.close()
+      patience = FIRST_PATIENCE
+    }
+    return other
+  }
+  // Who has too much to do turns others away, and still answers the first one.
+  const sooner = other.then(
+    ({ status }) => (status < 500 ? goOnWithOther() : late),
+    (error: unknown) => (error instanceof HttpError && error.isSent ? late : goOnWithOther()),
+  )
+  return Promise.race([sooner, late])
 }
 
 /** Whether anything comes within a short time, were it that the server has hung up, or the user has cancelled. */

@@ -148,6 +148,21 @@ test('a long answer comes whole, though a dead connection was tried first', asyn
   expect(answer).toBe('ok')
 })
 
+test.each<[string, Reply]>([
+  ['hangs up on', (socket) => socket.end()],
+  ['turns away', saying('HTTP/1.1 503 Busy\r\nContent-Length: 0\r\n\r\n')],
+])('the late answer of a server that %s whoever else comes is not lost', async (_, refuse) => {
+  const { arrivals, send } = await serving(
+    (socket) => (arrivals.length === 1 ? void socket.write(ok) : refuse(socket)),
+    (socket) => void setTimeout(() => socket.write(ok), 1400),
+  )
+  await send()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 30_000 })
+  const answer = await send({ receiveTimeout: 2000 })
+  vi.useRealTimers()
+  expect([answer, arrivals]).toEqual(['ok', ['GET 1', 'GET 1', 'GET 2']])
+})
+
 test('a server that is only slow is not asked for everything twice', async () => {
   let slow: net.Socket | undefined
   const { arrivals, send } = await serving(

@@ -194,6 +194,20 @@ test('none is left out either when somebody else takes rows away', async () => {
   expect(list.rows).toEqual(rowsFrom(1, 17))
 })
 
+test.each<[string, (rows: Row[]) => Row[]]>([
+  ['put in many rows', (rows) => [...rowsFrom(101, 10), ...rows]],
+  ['take out one after the other', (rows) => rows.slice(0, -1)],
+])('a list comes to its last row, also when others %s', async (_, change) => {
+  const { server, list } = createServer(40, 5)
+  for (const _page of [1, 2, 3]) await list.loadMore()
+  for (const _time of [1, 2]) {
+    server.rows = change(server.rows)
+    await list.loadMore()
+  }
+  while (!list.allLoaded) await list.loadMore()
+  expect(list.rows).toEqual(expect.arrayContaining(server.rows.filter(({ id }) => id < 101)))
+})
+
 test('a server that knows no pages is not asked for ever', async () => {
   const { list, asked } = createList(2)
   for (const _ of [1, 2, 3]) {

@@ -72,8 +72,8 @@ export class PagedRows<Row> extends Model {
   private covered = 0
   /** The rows that have left the server's list, as far as that has been taken into account. */
   private readonly left = new Set<RowKey>()
-  /** How many pages in a row have brought nothing new. */
-  private repeats = 0
+  /** The last page that came, and how often it has come again in place of the next one. */
+  private last = { pageNumber: 0, keys: '', repeats: 0 }
   private life = new AbortController()
 
   constructor(readonly options: PagedRowsOptions<Row>) {
@@ -224,8 +224,6 @@ export class PagedRows<Row> extends Model {
       signal,
       pageCounts,
     }
-    // The query itself may put in some of what it gets.
-    const before = this.rows.length
     try {
       const page = (await this.options.query(request)) ?? []
       if (signal.aborted) return
@@ -248,9 +246,9 @@ export class PagedRows<Row> extends Model {
       }
       this.putPage(page)
       this.countLeft(page)
-      // Some servers know no pages and answer the same rows each time; one such page alone may be due to rows that moved.
-      this.repeats = !startsOver && this.rows.length === before ? this.repeats + 1 : 0
-      const isRepeated = this.repeats > 1 || (this.repeats > 0 && before >= pageCounts.row_count)
+      // Some servers know no pages and answer the same rows each time; once alone it may be due to rows that moved.
+      const repeats = this.countRepeats(pageNumber, page)
+      const isRepeated = repeats > 1 || (repeats > 0 && this.rows.length >= pageCounts.row_count)
       this.allLoaded = isRepeated || page.length < this.pageSize
       this.pageCounts = pageCounts
       this.askedAt = askedAt
@@ -271,6 +269,14 @@ export class PagedRows<Row> extends Model {
     const fresh = keys.filter((key) => !this.left.has(key))
     for (const key of fresh) this.left.add(key)
     return fresh.length
+  }
+
+  private countRepeats(pageNumber: number, page: readonly Row[]) {
+    const { last } = this
+    const keys = page.map(this.rowKey).join()
+    const isRepeated = pageNumber > last.pageNumber && keys === last.keys
+    this.last = { pageNumber, keys, repeats: isRepeated ? last.repeats + 1 : 0 }
+    return this.last.repeats
   }
 
   /** A row that comes again takes the place of its earlier self: on the server rows may have moved to the next page. */

@@ -17,7 +17,7 @@ import type { BillLoader } from '../bill-loader'
 import { findChanges } from './carry-changes'
 import type { CarriedChange } from './carried-change'
 import { hasNews, loadTouched } from './newer-version'
-import { holdFreePrices, tellOtherCurrency } from '../../rules/goods-prices'
+import { tellOtherCurrency } from '../../rules/goods-prices'
 import { checkBeforeSave } from '../checks'
 import type { Mistake } from '../../model/module'
 import type { EditedBill } from '../edited-bill'
@@ -133,10 +133,10 @@ export class BillSaver {
         appendAll(values, redone)
       })
       if (changes.every(({ isThere }) => isThere)) return
-      holdFreePrices(newer, engine)
       for (const change of changes) change.redo(redone)
     })
     const edited = await preparing
+    edited.imports.left = this.page.edited.imports.left
     await calculating
     await edited.rules?.takeUpCurrency(this.page.edited.bill)
     return edited

@@ -5,6 +5,7 @@ import { editorKindOf } from '@/forms/fields/editor-kind'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { ImportFieldValue } from '@/formulas/page'
+import { addSumsAgain } from '../../import/brought-amounts'
 import type { Bill } from '../../model/bill'
 import type { BillBlock } from '../../model/bill-block'
 import type { CarriedChange, FormerVersion } from './carried-change'
@@ -31,9 +32,11 @@ export function changesOfValues(
   const results = changed.filter((field) => isCalculated(field) && !field.isWorkedOut)
   return [
     ...own.map((field) => {
+      const versions = { from, to, sent: sent.get(from), block }
+      const addSums = findAddedSums(field, versions)
+      if (addSums) return { field, redo: addSums }
       // What is no value looks like an empty one.
       const isThere = isSame(field, to) && !(field.isBeingTyped && field.message)
-      const versions = { from, to, sent: sent.get(from), block }
       const rival = isThere ? undefined : findRival(field, versions)
       const redo = () => to.findFormField(field.field_name)?.takeOver(field)
       return { field, rival, isThere, redo }
@@ -75,6 +78,14 @@ interface Versions {
   to: RecordRowModel
   sent: JsonMap | undefined
   block: BillBlock | undefined
+}
+
+/** Sums that two users have agreed for goods of their own are both for the record. */
+function findAddedSums(field: FormField, { block, ...versions }: Versions) {
+  const { to } = versions
+  const newer = to.findFormField(field.field_name)
+  const isSum = block?.kind.rows?.rules?.[field.definition.dataKey]?.isAgreedSum?.(to.data)
+  return newer && isSum && isTheirs(field, versions) ? addSumsAgain(field, newer) : undefined
 }
 
 /** What somebody else has put into a field that the user has changed, too. */
