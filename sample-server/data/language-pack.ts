@@ -35,6 +35,7 @@ const addedForms: Text[] = [
   { zh: '信用证单据', en: 'LC documents' },
   { zh: '跟单节点', en: 'Steps' },
   { zh: '未完成', en: 'Open' },
+  { zh: '产品大类', en: 'product group' },
 ]
 
 /** The English of what the server itself sends in Chinese. */

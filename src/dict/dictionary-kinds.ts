@@ -123,8 +123,8 @@ const kinds: Record<string, DictionaryKind> = {
   },
 
   dictboolean: { isOfSystem: true },
-  dictcountry: { ...narrow, hasCodes: true },
-  dicthaven: { hasCodes: true },
+  dictcountry: { ...narrow, hasCodes: true, isOfSystem: true },
+  dicthaven: { hasCodes: true, isOfSystem: true },
   dictcompany: narrow,
   dictcompanyex: narrow,
   dictcurrency: narrow,

@@ -143,8 +143,8 @@ export class DictionaryDefinition {
 /** What a user reads of one or several captions. */
 export function toShownCaptions(dictionaryName: string, captions: string) {
   const { hasCodes, isOfSystem } = dictionaryKind(dictionaryName)
-  if (isOfSystem) return localizeServerText(captions)
-  return hasCodes ? captions.replaceAll(/(^|;)[^;|]*\|/g, '$1') : captions
+  const names = hasCodes ? captions.replaceAll(/(^|;)[^;|]*\|/g, '$1') : captions
+  return isOfSystem ? names.split(';').map(localizeServerText).join(';') : names
 }
 
 /** The parts of a text that holds several keys or values. */

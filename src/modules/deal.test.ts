@@ -144,21 +144,29 @@ test.each([
   expect(page.head.data.stockno).toBe(numbers[1])
 })
 
-test('purchases that are added to an inspection stay named when a colleague saves it first', async () => {
+test('purchases that two users add to an inspection are all named, and so is one that comes after them', async () => {
   await signIn('boss')
   const orders = server.store.recordsOf(purchaseData)
-  const [first = {}, second = {}] = orders.heads.filter((one) => one.execstatus === '1')
-  const { custid, custname, _custname, moneykind } = first
-  orders.put({ ...second, custid, custname, _custname, moneykind })
+  const running = orders.heads.filter((one) => one.execstatus === '1').slice(0, 4)
+  const [first = {}, ...others] = running
+  // They differ in nothing that one would have to decide.
+  for (const { id, stockno, recguid } of others) orders.put({ ...first, id, stockno, recguid })
+  const [second, third, fourth] = others.map(({ id }) => `${id}`)
   const { bill } = await save(await makeFrom(inspection, 240011, first), inspectionData)
   const id = Number(bill.id)
   const [theirs, mine] = [await editBill(inspection, id), await editBill(inspection, id)]
-  type(theirs.head, { remark: 'theirs' })
-  await mine.edited.imports.importRecords(240011, { ids: [`${second.id}`] })
-  for (const page of [theirs, mine]) await page.save()
+  const add = (page: typeof mine, order = '') =>
+    page.edited.imports.importRecords(240011, { ids: [order] })
+  await add(theirs, second)
+  await add(mine, third)
+  await theirs.save()
+  server.disturb('inspect/save', { body: '{"err_code":1}' })
+  await mine.save()
+  server.disturb('inspect/save')
+  await add(mine, fourth)
+  await mine.save()
   const stored = server.store.recordsOf(inspectionData).find(id)
-  const stockno = [first, second].map((order) => order.stockno).join()
-  expect(stored).toMatchObject({ remark: 'theirs', stockno })
+  expect(stored?.stockno).toBe(running.map(({ stockno }) => stockno).join())
 })
 
 test('a discount and a commission by sum go with the first part of the goods, and with no other', async () => {

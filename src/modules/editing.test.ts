@@ -181,7 +181,8 @@ test('one specification of a product stays its default', async () => {
   fieldOf(page.head, 'goodscname').enterText('铸铁锅')
   await choose(page.head, 'goodsunit', '')
   await page.save()
-  expect(overlay.content?.text).toBe('product.cannot_be_empty!')
+  expect(overlay.snackBar).toBe('product.cannot_be_empty!')
+  expect(page.blocks[page.tab - 1]).toBe(spec)
   const addSpecification = async () => {
     const row = spec.table.putRowFromMap({}, { isNew: true })
     if (!row) throw new Error('no row')

@@ -12,7 +12,7 @@ import { isLive, type BillTag } from '@/bills/model/standing'
 import { hasUserRight } from '@/bills/rights'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { showConfirmDialog } from '@/ui/dialogs'
-import { showErrorToast, showInfoToast } from '@/ui/overlay'
+import { showErrorToast } from '@/ui/overlay'
 import { waitForResult, processingText } from '@/ui/overlay/run-operation'
 import { sumOf } from './places'
 
@@ -121,9 +121,9 @@ export const tellAutomaticNumber: NonNullable<EditRules['follow']> = (notice) =>
 
 /** A notice announces at least something. */
 export const checkNotice: BillModule['checkBeforeSave'] = ({ goods }) => {
-  const rows = goods?.recordsOf()
-  if (!rows || sumOf(rows, 'stdnum')) return true
+  if (!goods) return true
+  const rows = goods.recordsOf()
+  if (sumOf(rows, 'stdnum')) return true
   const problem = rows.length ? 'detail_cannot_be_all_zero' : 'detail_cannot_be_empty'
-  showInfoToast(translateKey(`warehouse.${problem}`))
-  return false
+  return { block: goods, message: translateKey(`warehouse.${problem}`) }
 }

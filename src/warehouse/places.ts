@@ -214,7 +214,8 @@ export async function findMisplaced(
   for (const goods of block.table.rows.values()) {
     const { problem, field } = await check(goods, placedOf(goods.data))
     if (!problem || !field) continue
-    const message = `${textOf(goods.data.goodscode)} ${translateKey(problem)}`.trim()
+    const explanation = translateKey(problem, places.caption_detail)
+    const message = `${textOf(goods.data.goodscode)} ${explanation}`.trim()
     return { block, field, message }
   }
   return undefined

@@ -103,7 +103,7 @@ export const payIn = billModule(3201, {
     isShared: true,
     approvalType: 0,
     boxes: [
-      { id: 10, type: 'operator', name: { zh: '全部收款', en: 'All payments' } },
+      { id: 10, type: 'operator', name: { zh: '全部收款', en: 'All receipts' } },
       stageBox(20, '已登记', 'Registered', registered),
       claimBox(21, '待认领', 'To be claimed', claims.open),
       claimBox(22, '部分认领', 'Partly claimed', claims.partlyClaimed),

@@ -130,7 +130,11 @@ export const product = defineModule(501, {
     { zh: '产品', en: 'Product' },
     50101,
     [
-      field('text', 'goodsCode', '产品编号', 'Product no.', { data_type: 15, length: 30 }),
+      field('text', 'goodsCode', '产品编号', 'Product no.', {
+        required: true,
+        data_type: 15,
+        length: 30,
+      }),
       ...hidden('text', '__goodsCode'),
       field('text', 'goodscname', '中文品名', 'Chinese name', { required: true, length: 200 }),
       field('text', 'goodsename', '英文品名', 'English name', { length: 200 }),
@@ -151,7 +155,7 @@ export const product = defineModule(501, {
       field('decimal', 'outerlength', '外箱长', 'Carton length', { group: '包装' }),
       field('decimal', 'outerwidth', '外箱宽', 'Carton width', { group: '包装' }),
       field('decimal', 'outerheight', '外箱高', 'Carton height', { group: '包装' }),
-      field('image', 'picture', '产品图', 'Picture'),
+      field('image', 'picture', '商标图', 'Trademark'),
       field('user', 'opcode', '开发员', 'Developer'),
       field('dateTime', 'createtime', '建档时间', 'Created on', { is_readonly: true }),
       ...hidden('int', 'productid', 'productspecid', 'schemeid'),

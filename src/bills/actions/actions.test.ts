@@ -223,7 +223,10 @@ describe('an operation of the approval', () => {
   test.each([
     ['goods at the same price', 'product', 'sale/product', { goodscode: 'K9999' }],
     ['papers', 'attachment', 'customize/attachment', { guid: 'other-terms' }],
-  ])('other %s are no longer what he has read', async (_, name, path, values) => {
+    ['papers where there were none', 'attachment', 'customize/attachment', {}, []],
+  ])('other %s are no longer what he has read', async (_, name, path, values, before?: []) => {
+    const answerWith = (data: readonly JsonMap[]) =>
+      server.disturb(path, { body: JSON.stringify({ err_code: 0, result: { data } }) })
     const record = makeContract(pending)
     const page = new BillViewPage(sale, new BillViewRouteArgs(record.id), () => true)
     const approve = async () => {
@@ -236,12 +239,13 @@ describe('an operation of the approval', () => {
       await (part?.type.loadFiles?.(part) ?? part?.load())
     }
     await page.start()
+    if (before) answerWith(before)
     await showPart()
+    server.disturb(path)
     const [first, ...others] = await currentSession().loadDataList(path, {
       data: lastRequest(path)?.body,
     })
-    const result = { data: [{ ...first, ...values }, ...others] }
-    server.disturb(path, { body: JSON.stringify({ err_code: 0, result }) })
+    answerWith([{ ...first, ...values }, ...others])
     const { generation } = page
     await approve()
     expect(overlay.content?.text).toContain('common.changed_meanwhile')
@@ -292,26 +296,43 @@ describe('an operation of the approval', () => {
     store.mockRestore()
   })
 
-  test('a note that says something else is signed as well, whatever has become of the last one', async () => {
-    await signIn('demo')
+  describe('a note', () => {
     const quotations = server.store.recordsOf(quotationsOfServer)
-    const state = { status: '0', opcode: 'xuhan', approvestatus: '1', execstatus: '' }
-    const record = { ...quotations.heads.at(-1), ...state }
-    quotations.put(record)
-    const put = quotations.put.bind(quotations)
-    vi.spyOn(quotations, 'put').mockImplementationOnce((row) => {
-      server.disturb('approval/log', { status: 503, body: '{}' })
-      return put(row)
-    })
-    const { choose } = await open(record, quotation)
-    const notes = ['Too cheap', 'Ask for 30 % in advance']
-    server.disturb('review/exec', { loseAnswer: true })
-    for (const opinion of notes) {
-      answers.push(() => ({ opinion }))
-      await choose('quotation.sign_opinion')
-      for (const path of ['review/exec', 'approval/log']) server.disturb(path)
+    const notes = () => server.store.approvalLog.map(({ note }) => note)
+    const startSigning = async () => {
+      await signIn('demo')
+      const state = { status: '0', opcode: 'xuhan', approvestatus: '1', execstatus: '' }
+      const record = { ...quotations.heads.at(-1), ...state }
+      quotations.put(record)
+      const { choose } = await open(record, quotation)
+      return async (opinion: string) => {
+        answers.push(() => ({ opinion }))
+        await choose('quotation.sign_opinion')
+        for (const path of ['review/exec', 'approval/log']) server.disturb(path)
+      }
     }
-    expect(server.store.approvalLog.slice(-2).map(({ note }) => note)).toEqual(notes)
+
+    test('that says something else is signed as well, whatever has become of the last one', async () => {
+      const sign = await startSigning()
+      const put = quotations.put.bind(quotations)
+      vi.spyOn(quotations, 'put').mockImplementationOnce((row) => {
+        server.disturb('approval/log', { status: 503, body: '{}' })
+        return put(row)
+      })
+      server.disturb('review/exec', { loseAnswer: true })
+      await sign('Too cheap')
+      await sign('Ask for 30 % in advance')
+      expect(notes().slice(-2)).toEqual(['Too cheap', 'Ask for 30 % in advance'])
+    })
+
+    test('that never arrived is signed at the next try, also if another one came between', async () => {
+      const sign = await startSigning()
+      server.disturb('review/exec', { status: 503, body: '{}' })
+      await sign('No freight yet')
+      await sign('Seen')
+      await sign('No freight yet')
+      expect(notes().slice(-2)).toEqual(['Seen', 'No freight yet'])
+    })
   })
 
   test('a second try that comes behind a slow first one has succeeded, too', async () => {

@@ -115,8 +115,8 @@ async function hasOtherParts(seen: Bill) {
 }
 
 /** Nobody has read those that were never got. */
-async function hasOtherFiles({ files, type }: BillBlock, current: BillBlock) {
-  if (!files.length) return false
+async function hasOtherFiles({ files, hasGotFiles, type }: BillBlock, current: BillBlock) {
+  if (!hasGotFiles) return false
   await type.loadFiles?.(current)
   const isKnown = (file: BillFile) => files.some((one) => one.isSameAs(file))
   return files.length !== current.files.length || !current.files.every(isKnown)

@@ -33,6 +33,7 @@ export async function loadFiles(block: BillBlock, row?: JsonMap) {
   takeUp(directories, newest, rec_guid)
   const stored = storedFiles.map((file) => parseAttachmentFile(file, kindOf(file) ?? fileKind))
   takeUp(files, stored, rec_guid)
+  block.hasGotFiles = true
   // All are found before any is moved: one directory may have taken the name of another.
   const moves = directories.flatMap((directory) => {
     const hasSameId = ({ id }: FileDirectory) => id === directory.id

@@ -18,7 +18,7 @@ import { Page } from '@/ui/page'
 import { recheckLater } from '../actions/sent-operation'
 import { addPresetDirectories } from '../attachments/stored-files'
 import { fetchRecord } from '../model/bill'
-import type { BillModule, Mistake } from '../model/module'
+import type { BillModule, Mistake, UnfilledPart } from '../model/module'
 import { findKind } from '../model/record-kinds'
 import { BillViewRouteArgs, type BillEditRouteArgs, type SourceBillSpec } from '../model/route-args'
 import { openPageOf } from '../open-page'
@@ -189,18 +189,19 @@ export class BillEditPage extends Page {
     if (this.saver.isUnanswered) showWarningToast(translateKey('common.may_be_done'))
   }
 
-  async showMistake({ block, field, message }: Mistake) {
+  async showMistake({ block, field, message }: Mistake | UnfilledPart) {
     showErrorSnackBar(message)
     if (block) {
       const place = this.blocks.indexOf(block)
       // What belongs to a row has no tab.
       if (place >= 0) this.tab = this.args.options.only ? place : place + 1
-      void this.edited.openRow(block, field.row.recordId, { fieldName: field.field_name })
+      if (field)
+        void this.edited.openRow(block, field.row.recordId, { fieldName: field.field_name })
       return
     }
     this.tab = 0
     await nextTick()
-    revealField(field)
+    if (field) revealField(field)
   }
 
   /** Tells the pages below, and shows the record if none of them does. */

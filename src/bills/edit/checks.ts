@@ -14,7 +14,7 @@ export function findMistake({ head, model, blocks }: Bill): Mistake | undefined 
   if (!head) return undefined
   const number = head.findFormField(model.module.fields.bill_no)
   if (number && editorKindOf(number) && !number.text) {
-    return { field: number, message: translateKey('common.bill_no_required') }
+    return { field: number, message: translateKey('common.bill_no_required', number.label) }
   }
   return findRowMistake(head, model.title) ?? findBlockMistake(blocks)
 }

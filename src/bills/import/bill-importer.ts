@@ -20,7 +20,12 @@ import type { ImportOffer, RecordPlace } from '../model/edit-rules'
 import type { RuleImports } from '../model/field-rule'
 import { choiceOf } from '../rules/row-rules'
 import { rememberFilled, withoutOwnCards, withoutOwnTexts } from './brought-along'
-import { tellReplacedAmounts, withAddedSums, withoutEmptyAmounts } from './brought-amounts'
+import {
+  tellReplacedAmounts,
+  withAddedSums,
+  withoutEmptyAmounts,
+  withoutResults,
+} from './brought-amounts'
 import {
   chooseProducts,
   chooseSourceRows,
@@ -36,12 +41,12 @@ import {
   findOwnRates,
   findTextsOfFormer,
   giveUpCurrency,
-  joinNumbersOf,
   takeUpCurrency,
 } from './kept-values'
 import { ImportWriter, type ImportedRecord } from './import-writer'
 import { LeftGoods } from './left-goods'
-import { lacksStoredGoods, tellOtherOwners, tellRepeatedGoods } from './mixed-goods'
+import { addNumbers, findLasting } from './listed-numbers'
+import { hasGoods, lacksStoredGoods, tellOtherOwners, tellRepeatedGoods } from './mixed-goods'
 import {
   countMissingRows,
   findGoods,
@@ -84,8 +89,8 @@ export class BillImporter implements RuleImports {
   private lastGoods: ReadonlySet<string> | undefined
   /** How many goods there were for others. */
   left = new LeftGoods()
-  /** Records that the bill names, or has named, as those that its goods come from. */
-  private readonly named = new Set<string>()
+  /** By the records that the bill names: whether goods of theirs are still there. */
+  private readonly named = new Map<string, () => boolean>()
   /** Records whose goods the user has let in although they are for somebody else. */
   private readonly admitted = new Set<string>()
 
@@ -257,8 +262,8 @@ export class BillImporter implements RuleImports {
       if (isOver() || !(await this.isWanted(node, request, heads)) || isOver()) return 0
       const write = () =>
         changeRowsTogether(() => {
-          if (heads) this.nameSource(heads, request)
-          writer.write(withAddedSums(node, edited.bill))
+          if (heads && node.table === edited.bill) this.nameSource(heads, request, writer)
+          writer.write(withAddedSums(withoutResults(node), edited.bill))
           if (heads) takeUpCurrency(edited.bill, heads)
           this.tellOrigin(writer.records)
         })
@@ -267,6 +272,7 @@ export class BillImporter implements RuleImports {
       if (request.isFromBills && this.isFilled) {
         writer.keep(edited.bill, findAgreed(edited.bill, node))
       }
+      writer.keep(edited.bill, findLasting(edited.bill, node))
       const kept = writer.keptFields
       asConsequence(cause, () => edited.rules?.takeUpImport(write, kept))
       this.rememberSource(node, writer, kept)
@@ -282,11 +288,12 @@ export class BillImporter implements RuleImports {
     return missing
   }
 
-  /** Scanned goods leave the rest of the bill as it is, but it tells where they come from. */
-  private nameSource(heads: ImportNode, { source }: ImportRequest) {
+  /** The bill names all records that its goods come from, each once: the user may have written it otherwise since. */
+  private nameSource(heads: ImportNode, { source }: ImportRequest, writer: ImportWriter) {
+    const { bill } = this.edited
     const record = sourceKey(heads.detail, source)
-    if (source.keepsHead && !this.named.has(record)) joinNumbersOf(this.edited.bill, heads)
-    this.named.add(record)
+    if (hasGoods(bill) && !this.named.get(record)?.()) addNumbers(bill, heads)
+    this.named.set(record, writer.hasGoods)
   }
 
   private rememberSource(node: ImportNode, { records }: ImportWriter, kept: readonly FormField[]) {

@@ -84,6 +84,20 @@ const nothing: SummedUp = { sum: 0, records: [], added: 0 }
 /** What is known of an amount as long as nobody changes it. */
 const summedUp = new WeakMap<FormField, SummedUp>()
 
+/** What follows from a rate does so from the goods that come, and not from all that there are in the record. */
+export function withoutResults(node: ImportNode): ImportNode {
+  const below = node.below.map((part) => {
+    const card = findCard(part)
+    const rules = part.table instanceof BillBlock ? part.table.kind.rows?.rules : undefined
+    const causes = Object.entries(rules ?? {}).filter(([, { isCalculation }]) => isCalculation)
+    // Who may not see all that it is worked out from gets it as it is.
+    if (!causes.every(([name]) => card?.findFormField(name))) return part
+    const results = amountsOf(part).flatMap(({ name, isSum }) => (isSum === false ? name : []))
+    return { ...part, mappings: part.mappings.filter(({ target }) => !results.includes(target)) }
+  })
+  return { ...node, below }
+}
+
 /** Sums that were agreed for the goods that come are added to those for the goods that are there. */
 export function withAddedSums(node: ImportNode, bill: Bill): ImportNode {
   const { detail, rows } = node

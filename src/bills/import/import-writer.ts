@@ -139,7 +139,7 @@ export class ImportWriter {
   }
 
   /** Whether goods that have come in here are still there. */
-  private readonly hasGoods = () =>
+  readonly hasGoods = () =>
     this.records.some(
       ({ table, row, isAdded }) =>
         isAdded &&

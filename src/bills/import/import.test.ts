@@ -270,6 +270,18 @@ describe('a contract from a quotation', () => {
     await vi.waitFor(() => expect(blockOf(page, 'fee').recordsOf()).toHaveLength(first.length))
   })
 
+  test('for its free sample alone pays no commission for the other goods', async () => {
+    const quotations = server.store.recordsOf(quotation)
+    const offer = quotations.find(579) ?? {}
+    const [sample = {}, ...others] = quotations.rowsOf('product', offer)
+    quotations.putRows('product', offer, [{ ...sample, price: 0, amount: 0 }, ...others])
+    quotations.putRows('fee', offer, [])
+    expect(quotations.rowsOf('cost', offer)).not.toMatchObject([{ commamt: 0 }])
+    const rowIds = [textOf(sample.id)]
+    const page = await open({ source: { importKind: 170002, ids: [579], rowIds } })
+    expect(blockOf(page, 'cost').recordsOf()).toMatchObject([{ commrate: 3, commamt: 0 }])
+  })
+
   test('tells when something chosen is gone by now, and takes the rest', async () => {
     const [row] = await quotedGoods(longQuotationId)
     const rowIds = [textOf(row?.id), '999999']
@@ -745,6 +757,8 @@ describe('a second quotation', () => {
   test('of the same customer leaves a contract what was agreed for it', async () => {
     const begun = await open(fromFirst)
     begun.head.findFormField('remark')?.enterText('mine')
+    const [free] = blockOf(begun, 'product').table.rows.values()
+    free?.findFormField('price')?.enterText('0')
     await begun.save()
     expect(overlay.content?.text).toBe('common.save_success')
     const stored = server.store.recordsOf(contractsOfServer).all.at(-1)
@@ -761,6 +775,7 @@ describe('a second quotation', () => {
       expect(contract.head.data.pricetermid).toBe(pricetermid)
     }
     expect(page.head.data.remark).toBe('mine')
+    expect(goodsOf(page)[0]?.price).toBe(0)
   })
 
   test('of a contract that is for somebody else by now asks as well', async () => {

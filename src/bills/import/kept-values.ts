@@ -78,15 +78,3 @@ export function findAgreed(bill: Bill, records: ImportNode): FormField[] {
     return filled.has(dataKey) && !rules[dataKey]?.joins && isSaid
   })
 }
-
-/** Numbers of purchases and the like join those that the bill names already, unless its goods say them themselves. */
-export function joinNumbersOf({ head, goods, model }: Bill, records: ImportNode) {
-  const { rules = {} } = model.module.head ?? {}
-  const ofGoods = new Set(goods?.fields.map(({ dataKey }) => dataKey))
-  const [record = {}] = records.rows
-  for (const field of head?.fields ?? []) {
-    const { dataKey } = field.definition
-    if (!rules[dataKey]?.joins || ofGoods.has(dataKey)) continue
-    field.setFormFieldValue(sourceValue(records, record, field))
-  }
-}

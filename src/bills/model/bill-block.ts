@@ -39,6 +39,8 @@ export class BillBlock extends Model implements FormulaBlock {
   /** What was loaded and added, in a part that consists of files; and what the next save removes. */
   readonly files: BillFile[] = shallowReactive([])
   readonly directories: FileDirectory[] = shallowReactive([])
+  /** Whether the server has told its files, which may be none. */
+  hasGotFiles = false
   /** The record that a page edits right now. */
   currentRowModel: RecordRowModel | undefined
   /** The requests for its records, by what they asked for. */

@@ -35,6 +35,8 @@ export interface FieldRule {
   isCalculation?: true
   /** What an import brings joins what is there, and takes the place of nothing. */
   joins?: true
+  /** It lists the numbers of other records, with commas between them: those that an import brings come to them. */
+  listsNumbers?: true
   /**
    * Whether the amount was agreed as a sum in such a record, to which that of other goods is added. Otherwise it follows
    * from a rate.

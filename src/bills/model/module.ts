@@ -167,7 +167,14 @@ export interface Mistake {
   block?: BillBlock
 }
 
-export type CheckResult = boolean | Mistake
+/** A whole part that lacks something, such as its first row. */
+export interface UnfilledPart {
+  message: string
+  block: BillBlock
+  field?: undefined
+}
+
+export type CheckResult = boolean | Mistake | UnfilledPart
 
 /** What servers do for the records of every module, by the last part of the path. */
 type ModuleCall = 'get' | 'save' | 'query' | 'batch-get' | 'quick-query'

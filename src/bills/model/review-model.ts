@@ -131,10 +131,11 @@ export class ReviewModel {
   }
 
   /** Undefined: the server doesn't tell. */
-  private async countInLog({ operation, ids }: Sent): Promise<LogCounts | undefined> {
+  private async countInLog({ operation, ids, opinion }: Sent): Promise<LogCounts | undefined> {
     if (!this.steps.includes(operation)) return undefined
-    const isOwn = ({ op_code }: JsonMap) =>
-      equalsIgnoringCase(textOf(op_code), this.session.userName)
+    const isOwn = ({ op_code, note }: JsonMap) =>
+      equalsIgnoringCase(textOf(op_code), this.session.userName) &&
+      (operation !== 'aotAdvice' || textOf(note).trim() === opinion.trim())
     try {
       const logs = await Promise.all(ids.map((id) => this.loadLog(id, LOG_TIMEOUT)))
       const entriesOf = (kind: ApprovalOperationKind) =>

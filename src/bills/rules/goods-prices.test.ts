@@ -69,12 +69,11 @@ test('a proposed price follows the currency each time, also in a copy, and a typ
   }
 })
 
-test('goods that are given away stay free in another currency, with more goods, and if a colleague saves meanwhile', async () => {
+test('goods that are given away stay free in another currency, also if a colleague saves meanwhile', async () => {
   const id = 2989
   const page = await editBill(sale, id)
   type(firstOf(page), { price: '0' })
   await chooseCurrency(page, 'JPY')
-  await page.edited.imports.importRecords(170002, { ids: ['580'] })
   await page.save()
   const [mine, theirs] = [await editBill(sale, id), await editBill(sale, id)]
   expect(firstOf(mine).data.price).toBe(0)

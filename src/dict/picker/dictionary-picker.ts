@@ -4,7 +4,7 @@ import { Model } from '@/core/model'
 import { pause } from '@/core/pause'
 import type { PageCounts } from '@/core/requests'
 import { Selection } from '@/ui/sheets/selection'
-import type { DictionaryDefinition, DictionaryItem } from '../dictionary'
+import { toShownCaptions, type DictionaryDefinition, type DictionaryItem } from '../dictionary'
 import { dictionaryCache, isSearchedByServer } from '../dictionary-cache'
 import { dictionaryKind } from '../dictionary-kinds'
 import { loadPinyin } from '../pinyin'
@@ -186,7 +186,8 @@ async function searchItems(
   if (speltColumn && /[a-z]/.test(wanted)) await spellTexts(items, speltColumn, signal)
   return items.filter((item) => {
     const others = searchedColumns.map((name) => item.extra?.[name])
-    return [item.value, ...others, spellings.get(item)].some(holds)
+    const shown = toShownCaptions(dictionaryName, item.value)
+    return [item.value, shown, ...others, spellings.get(item)].some(holds)
   })
 }
 

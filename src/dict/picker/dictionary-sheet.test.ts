@@ -1,7 +1,9 @@
 // @vitest-environment jsdom
+import { readFileSync } from 'node:fs'
 import { createApp, h } from 'vue'
 import { expect, it, vi } from 'vitest'
-import { DictionaryDefinition } from '../dictionary'
+import { loadLocalization, setServerTranslationPacks } from '@/core/translations'
+import { DictionaryDefinition, toShownCaptions } from '../dictionary'
 import { DictionaryPicker } from './dictionary-picker'
 import DictionarySheet from './DictionarySheet.vue'
 
@@ -41,4 +43,20 @@ it('takes the entry that is typed, and leaves a choice alone that is only looked
   expect(await confirm('K1001', 'SAMPLE')).toEqual([product])
   expect(await confirm('k1001 ', 'SAMPLE')).toEqual([product])
   expect(await confirm('K1001', 'K1001')).toEqual([{ ...product, key: '' }])
+})
+
+it('shows countries in the language in use, and finds them by it', async () => {
+  vi.stubGlobal('fetch', async (path: string) => new Response(readFileSync(`public/${path}`)))
+  await loadLocalization({ languageCode: 'en', countryCode: 'US' })
+  setServerTranslationPacks([{ zh: '德国', en: 'Germany' }])
+  const germany = { key: 'DE', value: 'DE|德国', filter: '' }
+  const picker = new DictionaryPicker({
+    dictionary: new DictionaryDefinition({ dict_name: 'DictCountry' }),
+    itemProvider: () => [germany, { key: 'FR', value: 'FR|法国', filter: '' }],
+  })
+  expect(toShownCaptions('DictCountry', 'DE|德国;FR|法国')).toBe('Germany;法国')
+  for (const text of ['german', '德国']) {
+    await picker.searchDictionary(text)
+    expect(picker.items).toEqual([germany])
+  }
 })

@@ -1,6 +1,6 @@
 import { isJsonMap, textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { translateKey } from '@/core/translations'
+import { localizeServerText, translateKey } from '@/core/translations'
 import { loadCached } from '@/core/session/load-cached'
 import { askMeanwhile } from '@/ui/overlay/run-operation'
 import type { AutoNumberRule } from './configs'
@@ -32,7 +32,7 @@ export async function chooseAutoNumberDictionaryValue({
     text: textOf(value),
     extra: isJsonMap(extra) ? extra : {},
   }))
-  const title = translateKey('common.selecting') + name
+  const title = translateKey('common.selecting') + localizeServerText(name)
   // Only this part of the forms needs a screen.
   const { openSelectionSheet } = await import('@/ui/sheets')
   const chosen = await askMeanwhile(() => openSelectionSheet(options, { title }))

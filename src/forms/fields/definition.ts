@@ -1,7 +1,7 @@
 import { markRaw } from 'vue'
 import { isJsonMap, isTrue, textOf, type JsonMap } from '@/core/json'
 import { logMessage } from '@/core/log'
-import { localizeServerText } from '@/core/translations'
+import { locale, localizeServerText } from '@/core/translations'
 import type { MemberScope } from '@/dict/users/member-scope'
 import {
   controlTypes,
@@ -130,8 +130,10 @@ export class FieldDefinition {
 
   /** The caption in the language in use, with the unit of percentages. */
   get label(): string {
-    const unit = this.fieldType === 'ftFloat' ? units[this.dataType] : undefined
-    return localizeServerText(this.field_caption) + (unit ?? '')
+    const caption = localizeServerText(this.field_caption)
+    const unit = this.fieldType === 'ftFloat' && units[this.dataType]
+    if (!unit) return caption
+    return locale.languageCode === 'en' ? `${caption} ${unit}` : caption + unit
   }
 
   /** Whether its value is chosen. Numbers and dates with a dictionary are typed, and show its captions in lists only. */

@@ -162,6 +162,11 @@ it('gives an edited draft back what it said when it could not be sent and its ch
     return [server.store.files.get(file?.guid ?? '')?.content.toString(), mail?.to_addr]
   }
   expect(await stored()).toEqual(['12', 'buyer@example.com;nobody@example.com'])
+  // Of another try the server hears nothing.
+  page.files = []
+  server.disturb('mail/edit', { status: 503 })
+  await page.save()
+  server.disturb('mail/edit')
   expect(await page.confirmLeave()).toBe(true)
   expect(await stored()).toEqual(['10', 'buyer@example.com'])
 })

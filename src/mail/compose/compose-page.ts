@@ -82,7 +82,7 @@ export class MailComposePage extends Page {
   /** What the page has begun with. */
   private beginning = ''
   /** Gives a stored mail back what it said then. */
-  private restore: ((job: Job) => Promise<void>) | undefined
+  private restore: ((now: MailRecord, job: Job) => Promise<void>) | undefined
 
   constructor(
     private readonly args: MailComposeArgs,
@@ -238,7 +238,9 @@ export class MailComposePage extends Page {
       existing: { ...existing },
       ...(trace_date && { followUpDate: trace_date }),
     }
-    return async (job: Job) => {
+    return async (now: MailRecord, job: Job) => {
+      // No try has arrived.
+      if (isSameText(now, composed.existing)) return
       const { mail } = await mailSending().saveComposedMail(composed, { skipApproval: true, job })
       this.keepStored(mail)
       this.colleagues = colleagues
@@ -370,7 +372,7 @@ export class MailComposePage extends Page {
         // What he has saved as a new mail isn't the one that he opened.
         const isEdited = type === 'ctEdit' && mail.id === args.existing?.id
         if (!isEdited) await session.postForResult('mail/delete', { id: mail.id })
-        else if (restore) await restore(job)
+        else if (restore) await restore(mail, job)
         else showWarningToast(mayBeKept)
       },
       { failed: mayBeKept },
@@ -383,9 +385,9 @@ export class MailComposePage extends Page {
     const found = await (stored?.id
       ? findMailById(session, stored.id, signal)
       : findMailByBody(session, handedOver, signal))
-    const isOwn = found?.file_guid === handedOver && !isDeleted(found)
+    const isLeft = found && this.isOwn(found) && !isDeleted(found)
     // The server may be sending it just now.
-    const isWaiting = isOwn && found.sent !== '1' && !found.handle_at_server
+    const isWaiting = isLeft && found.sent !== '1' && !found.handle_at_server
     return isWaiting && !(await mailSending().mayHaveLeft(found)) ? found : undefined
   }
 
@@ -565,8 +567,13 @@ export class MailComposePage extends Page {
       : findMailByBody(session, handedOver ?? '', signal))
     if (!now) return stored?.id ? 'lost' : undefined
     if (now.sent === '1' && stored?.sent !== '1') return 'sent'
-    const isOwn = now.file_guid === handedOver || (stored && isSameText(now, stored))
-    return isOwn && !isDeleted(now) ? now : 'lost'
+    return this.isOwn(now) && !isDeleted(now) ? now : 'lost'
+  }
+
+  /** Whether the last try has made the mail what it is now or, if that one didn't arrive, what was there before it. */
+  private isOwn(now: MailRecord) {
+    const { stored, handedOver } = this
+    return now.file_guid === handedOver || (!!stored && isSameText(now, stored))
   }
 
   /** From now on this mail is changed, and who shows it sees that. */

@@ -2,7 +2,7 @@ import { textOf, type JsonMap } from '@/core/json'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldRule } from '@/bills/model/field-rule'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import { joinNumbers } from './joined-numbers'
+import { joinNumbers } from '@/core/text/joined-numbers'
 import { followRows } from './worked-out'
 
 type NumbersOf = (goods: readonly JsonMap[]) => Iterable<string>

@@ -12,7 +12,7 @@ import { ProductReview } from './product-review'
 import { ProductRows } from './product-rows'
 import { ProductSearchPage } from './product-search-page'
 import { ProductViewPage } from './product-view-page'
-import { hasSpecification } from './specification-rows'
+import { checkSpecifications } from './specification-rows'
 
 export default defineModule({
   ...billModuleEntry(moduleIds.product),
@@ -41,7 +41,7 @@ export default defineModule({
   formulaKey: '{frmProductInfo.ftblMain}',
   formulaKind: 501,
   head: productHead,
-  checkBeforeSave: hasSpecification,
+  checkBeforeSave: checkSpecifications,
   recordQuery: (id) => ({ product_id: id, type_kind: -1, is_edit: false }),
   isSecret: isSecretPrice,
   hasSecrets: hasSecretPrices,

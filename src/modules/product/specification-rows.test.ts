@@ -9,7 +9,7 @@ import { currentSession, login, startSignedInSession } from '@/core/session'
 import { partOf } from '../../../tests/unit/bill-parts.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import product from './index'
-import { hasSpecification, isDefault } from './specification-rows'
+import { checkSpecifications, isDefault } from './specification-rows'
 
 // Whoever is asked whose work counts says: mine.
 vi.mock('@/ui/dialogs/panels', () => ({ panels: { show: async () => 'yes' } }))
@@ -19,7 +19,10 @@ await startSignedInSession(await login('demo123', 'demo'))
 
 test('a stored product can be saved where its specifications are hidden, and so nobody has got them', async () => {
   const model = await getOrCreateModuleModel(product)
-  expect([1, -1].map((id) => hasSpecification(new Bill(model, id)))).toEqual([true, false])
+  expect([1, -1].map((id) => checkSpecifications(new Bill(model, id)) === true)).toEqual([
+    true,
+    false,
+  ])
 })
 
 async function edit(change: (specifications: BillBlock) => void, id = 1) {

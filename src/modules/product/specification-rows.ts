@@ -3,8 +3,8 @@ import { isTrue, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { Bill } from '@/bills/model/bill'
 import type { BillBlock } from '@/bills/model/bill-block'
+import type { CheckResult } from '@/bills/model/module'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
-import { showInfoToast } from '@/ui/overlay'
 
 /** A product has at least one specification. */
 export const whySpecificationsStay = (rows: readonly JsonMap[], { table }: BillBlock) =>
@@ -49,10 +49,9 @@ function settleDefault({ table }: BillBlock) {
 }
 
 /** Asked before a product is saved. Some companies hide the specifications, and then nobody has got those of a stored one. */
-export function hasSpecification(bill: Bill) {
-  const specifications = bill.findBlock('spec')
-  const isKnown = bill.id < 1 || specifications?.isLoaded
-  const isEmpty = isKnown && specifications?.table.rows.size === 0
-  if (isEmpty) showInfoToast(`${translateKey('product.cannot_be_empty')}!`)
-  return !isEmpty
+export function checkSpecifications(bill: Bill): CheckResult {
+  const block = bill.findBlock('spec')
+  const isKnown = bill.id < 1 || block?.isLoaded
+  if (!block || !isKnown || block.table.rows.size) return true
+  return { block, message: `${translateKey('product.cannot_be_empty')}!` }
 }

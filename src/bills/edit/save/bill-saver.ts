@@ -19,7 +19,7 @@ import type { CarriedChange } from './carried-change'
 import { hasNews, loadTouched } from './newer-version'
 import { tellOtherCurrency } from '../../rules/goods-prices'
 import { checkBeforeSave } from '../checks'
-import type { Mistake } from '../../model/module'
+import type { Mistake, UnfilledPart } from '../../model/module'
 import type { EditedBill } from '../edited-bill'
 import { BillSender } from './bill-sender'
 import { confirmMove, settleRivals } from './rivals'
@@ -32,7 +32,7 @@ interface SavingPage {
   /** Goes on with a newer version of the record. */
   showBill(edited: EditedBill): void
   /** Leads the user to what he has to mend. */
-  showMistake(mistake: Mistake): Promise<void>
+  showMistake(mistake: Mistake | UnfilledPart): Promise<void>
 }
 
 /** Saves what a page has of a record, whatever others have done to it meanwhile, and whatever became of the last try. */

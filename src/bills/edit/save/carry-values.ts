@@ -6,7 +6,8 @@ import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { ImportFieldValue } from '@/formulas/page'
 import { addSumsAgain } from '../../import/brought-amounts'
-import type { Bill } from '../../model/bill'
+import { addNumbersAgain } from '../../import/listed-numbers'
+import { Bill } from '../../model/bill'
 import type { BillBlock } from '../../model/bill-block'
 import type { CarriedChange, FormerVersion } from './carried-change'
 import { getFieldTypedValue } from './saved-value'
@@ -33,8 +34,8 @@ export function changesOfValues(
   return [
     ...own.map((field) => {
       const versions = { from, to, sent: sent.get(from), block }
-      const addSums = findAddedSums(field, versions)
-      if (addSums) return { field, redo: addSums }
+      const add = findAddition(field, { ...versions, target })
+      if (add) return { field, redo: add }
       // What is no value looks like an empty one.
       const isThere = isSame(field, to) && !(field.isBeingTyped && field.message)
       const rival = isThere ? undefined : findRival(field, versions)
@@ -80,12 +81,17 @@ interface Versions {
   block: BillBlock | undefined
 }
 
-/** Sums that two users have agreed for goods of their own are both for the record. */
-function findAddedSums(field: FormField, { block, ...versions }: Versions) {
+/** Sums that two users have agreed for goods of their own are both for the record, and so are the numbers of their orders. */
+function findAddition(
+  field: FormField,
+  { target, ...versions }: Omit<Versions, 'block'> & Pick<Place, 'target'>,
+) {
   const { to } = versions
   const newer = to.findFormField(field.field_name)
-  const isSum = block?.kind.rows?.rules?.[field.definition.dataKey]?.isAgreedSum?.(to.data)
-  return newer && isSum && isTheirs(field, versions) ? addSumsAgain(field, newer) : undefined
+  if (!newer || !isTheirs(field, versions)) return undefined
+  if (target instanceof Bill) return addNumbersAgain(field, newer, target)
+  const isSum = target.kind.rows?.rules?.[field.definition.dataKey]?.isAgreedSum?.(to.data)
+  return isSum ? addSumsAgain(field, newer) : undefined
 }
 
 /** What somebody else has put into a field that the user has changed, too. */
