@@ -157,6 +157,12 @@ test('pages come in time, and a failed one on demand', async ({ page, gallery })
   await expect(page.getByText('Refreshing...')).toBeVisible()
   await waits.uncheck()
   await expect(page.getByText('Refreshed')).toBeVisible()
+  await expect(page.getByText('Refreshed')).toHaveCount(0)
+  // A mouse can't pull.
+  await page.mouse.move(200, 300)
+  await page.mouse.wheel(0, -100)
+  await page.getByRole('button', { name: 'Refresh' }).click()
+  await expect(page.getByText('Refreshed')).toBeVisible()
   await expect.poll(setSize).toBe('50')
   await expect(rows.first()).toContainText('SC-121')
 

@@ -88,9 +88,9 @@ export default (store: Store): Area => {
         const pictures = own.length ? own : rowsOf('image_info')
         const main = pictures.find(({ isdefault }) => isdefault === '1') ?? pictures[0]
         const upload = store.files.get(`${main?.imageguid}`)
-        return upload
-          ? fileReply(upload)
-          : svgReply(productPicture(products.find((item) => item.id === id)))
+        if (upload) return fileReply(upload)
+        const drawn = products.find((item) => item.id === id)
+        return svgReply(productPicture(existing(drawn, '产品图片', 'picture of the product')))
       },
     },
 

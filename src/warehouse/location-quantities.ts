@@ -30,7 +30,10 @@ export const checkLocationQuantities =
       const stray = findStray(places, side)
       if (stray) return { block: places, ...stray }
       const mistake = await findMisplaced(block, places, async (goods, placed) => {
-        const isFit = mayLackPlaces && Math.abs(placed) <= Math.abs(quantityOf(goods, side))
+        const quantity = quantityOf(goods, side)
+        // Articles are scanned before anybody says how many there are.
+        const isOpen = goods.isNew && !quantity
+        const isFit = mayLackPlaces && !isOpen && Math.abs(placed) <= Math.abs(quantity)
         const problem = isFit ? undefined : await findProblem(goods, places, placed, side)
         return { problem, field: problem && findFieldToMend(goods, problem, side) }
       })
@@ -42,7 +45,9 @@ export const checkLocationQuantities =
 /** One keeper can have moved goods while another one chose their place. */
 function findStray(places: BillBlock, { warehouse }: StockSide) {
   const isStray = (place: RecordRowModel) => {
-    const chosen = place.isModified && warehouseKey(places.ownerOf(place)?.data[warehouse])
+    const goods = places.ownerOf(place)
+    const isChosen = place.isModified || goods?.findFormField(warehouse)?.assigned
+    const chosen = isChosen && warehouseKey(goods?.data[warehouse])
     return !!chosen && liesElsewhere(place, chosen)
   }
   const place = [...places.table.rows.values()].find(isStray)

@@ -56,8 +56,9 @@ function isUndivided(warehouse: string) {
 export function liesElsewhere({ data }: RecordRowModel, warehouse: string) {
   const places = dictionaryCache().getCachedDictionary('Dict_Location')
   const found = places?.items.find(({ key }) => key === textOf(data.locationid))
-  // Where the server searches the places, they don't tell.
-  return !!found?.filter && found.filter !== warehouse
+  // Where the server searches the places, only the row tells.
+  const own = found?.filter || warehouseKey(data.instorageid)
+  return !!own && own !== warehouse
 }
 
 /** Only the places of a warehouse are offered; without one there are none. */

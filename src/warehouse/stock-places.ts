@@ -8,7 +8,7 @@ import type { FieldRule, FieldRules, RuleContext } from '@/bills/model/field-rul
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
 import { readWarehouseParam, warehouseParams } from './parameters'
-import { goingOut, placedIn, placesBelow, placesOf, warehouseKey } from './places'
+import { goingOut, liesElsewhere, placedIn, placesBelow, placesOf, warehouseKey } from './places'
 import { numbersBefore, replaceNumbers } from './replaced-numbers'
 import { areMoved } from './standing'
 
@@ -124,13 +124,22 @@ export function takeAgainBeforeSave(path: string, row: RecordRowModel, place: Re
   row.addRowHook('finished', async () => {
     await row.settle()
     const quantity = row.findFormField(goingOut.quantity)
-    const places = placesBelow(place.block)
-    const isLacking = !!places && !areMoved(row, place) && placedIn(places, row) < quantityOf(row)
+    const places = areMoved(row, place) ? undefined : placesBelow(place.block)
+    if (places) leaveFormerWarehouse(places, row)
+    const isLacking = !!places && placedIn(places, row) < quantityOf(row)
     if (!quantity || !(quantity.isIncomplete || isLacking)) return true
     if (await readWarehouseParam(warehouseParams.places)) await followStock(path, { ...place, row })
     quantity.isIncomplete = false
     return true
   })
+}
+
+/** A colleague can have chosen places there while the user moved the goods. */
+function leaveFormerWarehouse(places: BillBlock, goods: RecordRowModel) {
+  const warehouse = goods.findFormField(goingOut.warehouse)
+  const chosen = warehouse?.assigned && warehouseKey(warehouse.value)
+  const left = placesOf(places, goods).filter((place) => chosen && liesElsewhere(place, chosen))
+  if (left.length) places.removeRecords(...left.map(({ recordId }) => recordId))
 }
 
 type StockTaking = Pick<RuleContext, 'row' | 'block' | 'bill'> & { signal?: AbortSignal }

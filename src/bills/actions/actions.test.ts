@@ -278,6 +278,9 @@ describe('an operation of the approval', () => {
     expect(overlay.content?.text).toContain('common.may_be_done')
     // Whoever shows the contract gets its log anew.
     expect(listener.onRecordSaved).toHaveBeenCalledTimes(1)
+    // What the app finds out by itself is no news to him yet.
+    server.disturb('approval/log')
+    await vi.waitFor(() => expect(listener.onRecordSaved).toHaveBeenCalledTimes(2), 5000)
     // He hears of it also if he stops waiting.
     const answer = server.hold('approval/log')
     const again = choose(pass)
@@ -544,6 +547,29 @@ test('whoever tries a change again learns that the first try has arrived', async
   })
   await choose('sale.change_contract')
   expect(outcomes).toEqual([false, true])
+})
+
+test('a contract that a colleague has finished was not opened for a change', async () => {
+  await signIn('demo')
+  const record = makeContract(running)
+  const { choose, listener } = await open(record)
+  let isApplied: boolean | undefined
+  answers.push(async ({ request }) => {
+    if (!(request instanceof ChangeRequest)) throw new Error('no request')
+    request.items[4]?.change('more goods')
+    contracts().put({ ...record, execstatus: '2' })
+    answers.push(() => 'yes')
+    isApplied = await request.applyBillChange()
+  })
+  server.disturb('sale/apply-change', { status: 503, body: '{}' })
+  await choose('sale.change_contract')
+  server.disturb('sale/apply-change')
+  expect([isApplied, overlay.content?.text]).toEqual([
+    false,
+    expect.stringContaining('common.may_be_done'),
+  ])
+  const rows = [expect.objectContaining({ execstatus: '2' })]
+  expect(listener.onRowsChanged).toHaveBeenLastCalledWith([record.id], { rows })
 })
 
 test('whoever has somebody else carry out a contract sees what has become of it', async () => {

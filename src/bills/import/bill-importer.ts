@@ -19,11 +19,12 @@ import type { BillRules } from '../rules/bill-rules'
 import type { ImportOffer, RecordPlace } from '../model/edit-rules'
 import type { RuleImports } from '../model/field-rule'
 import { choiceOf } from '../rules/row-rules'
-import { rememberFilled, withoutOwnCards, withoutOwnTexts } from './brought-along'
+import { rememberFilled, withoutOwnTexts } from './brought-along'
 import {
   tellReplacedAmounts,
   withAddedSums,
   withoutEmptyAmounts,
+  withoutOwnCards,
   withoutResults,
 } from './brought-amounts'
 import {
@@ -35,6 +36,7 @@ import {
 } from './choose-source'
 import { loadImportInterface, loadImportSchemes, makeProductScheme } from './definitions'
 import type { ImportDetail, ImportScheme, ImportSource } from '../model/import-scheme'
+import { GoodsSources } from './goods-sources'
 import { ImportLoader } from './import-loader'
 import {
   findAgreed,
@@ -45,13 +47,12 @@ import {
 } from './kept-values'
 import { ImportWriter, type ImportedRecord } from './import-writer'
 import { LeftGoods } from './left-goods'
-import { addNumbers, findLasting } from './listed-numbers'
-import { hasGoods, lacksStoredGoods, tellOtherOwners, tellRepeatedGoods } from './mixed-goods'
+import { findLasting } from './listed-numbers'
+import { lacksStoredGoods, tellOtherOwners, tellRepeatedGoods } from './mixed-goods'
 import {
   countMissingRows,
   findGoods,
   findImportTargetTable,
-  guidsIn,
   originOf,
   type ImportNode,
   type ImportRequest,
@@ -85,12 +86,10 @@ export class BillImporter implements RuleImports {
   private isChoosing = false
   /** Whether another bill has come into this one as a whole: not only its goods, nor a customer with his terms. */
   private hasTakenBill = false
-  /** The guids of the goods with which the last one came. */
-  private lastGoods: ReadonlySet<string> | undefined
   /** How many goods there were for others. */
   left = new LeftGoods()
-  /** By the records that the bill names: whether goods of theirs are still there. */
-  private readonly named = new Map<string, () => boolean>()
+  /** Where its goods come from. */
+  sources = new GoodsSources()
   /** Records whose goods the user has let in although they are for somebody else. */
   private readonly admitted = new Set<string>()
 
@@ -253,8 +252,8 @@ export class BillImporter implements RuleImports {
     const missing = await edited.engine?.calculateAfterImport(async (values) => {
       const request = await findRequest()
       if (!request) return undefined
-      const loaded = await new ImportLoader(request, this.isFilled, this.lastGoods).load()
-      const fitting = this.isFilled ? withoutOwnCards(loaded) : loaded
+      const loaded = await new ImportLoader(request, this.isFilled, this.sources).load()
+      const fitting = this.isFilled ? withoutOwnCards(loaded, edited.bill) : loaded
       const node = withoutEmptyAmounts(fitting, edited.bill)
       const heads = findGoods(node)?.rows.length ? await this.findHeads(node, request) : undefined
       if (heads && node.table !== edited.bill) giveUpCurrency(edited.bill)
@@ -262,7 +261,9 @@ export class BillImporter implements RuleImports {
       if (isOver() || !(await this.isWanted(node, request, heads)) || isOver()) return 0
       const write = () =>
         changeRowsTogether(() => {
-          if (heads && node.table === edited.bill) this.nameSource(heads, request, writer)
+          if (node.table === edited.bill && findGoods(node)) {
+            this.sources.makeReady(edited.bill, heads ?? node)
+          }
           writer.write(withAddedSums(withoutResults(node), edited.bill))
           if (heads) takeUpCurrency(edited.bill, heads)
           this.tellOrigin(writer.records)
@@ -276,6 +277,7 @@ export class BillImporter implements RuleImports {
       const kept = writer.keptFields
       asConsequence(cause, () => edited.rules?.takeUpImport(write, kept))
       this.rememberSource(node, writer, kept)
+      this.sources.remember(heads ?? node, node, writer)
       this.left.remember(node, writer.records)
       appendAll(values, writer.values)
       // A record that fails here only lacks what it would have got besides, which the user has to know.
@@ -288,19 +290,10 @@ export class BillImporter implements RuleImports {
     return missing
   }
 
-  /** The bill names all records that its goods come from, each once: the user may have written it otherwise since. */
-  private nameSource(heads: ImportNode, { source }: ImportRequest, writer: ImportWriter) {
-    const { bill } = this.edited
-    const record = sourceKey(heads.detail, source)
-    if (hasGoods(bill) && !this.named.get(record)?.()) addNumbers(bill, heads)
-    this.named.set(record, writer.hasGoods)
-  }
-
   private rememberSource(node: ImportNode, { records }: ImportWriter, kept: readonly FormField[]) {
     if (node.table !== this.edited.bill || !node.below.length) return
     this.hasTakenBill = true
     if (node.isKept) return
-    this.lastGoods = guidsIn(findGoods(node)?.rows ?? [], 'recguid')
     for (const { table, row } of records) {
       if (table instanceof Bill || table.isCard) rememberFilled(row, kept)
     }
@@ -358,6 +351,12 @@ export class BillImporter implements RuleImports {
       if (isAdded) edited.rules?.followValues(row, placeOf(table))
     }
     await this.rulesOf(table).imported?.[detail.import_detail_id]?.(source, this.runImport, row)
+  }
+
+  /** The bill has a newer version, to which this belongs. */
+  goOnFrom({ left, sources }: BillImporter) {
+    this.left = left
+    this.sources = sources
   }
 
   /** Whether the bill holds already what it says of itself. */

@@ -2,13 +2,10 @@ import type { JsonMap } from '@/core/json'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { BillBlock } from '../model/bill-block'
-import { findCard, type ImportNode, type ImportTable } from './source-rows'
+import type { ImportTable } from './source-rows'
 
 /** Rows and files that have come in with the row that they belong to, such as the accessories of a product. */
 export const broughtAlong = new WeakSet<object>()
-
-/** By the rows and files that have come in beside the goods of a bill: whether any of these are still there. */
-export const broughtBeside = new WeakMap<object, () => boolean>()
 
 /** What imports have left in the records that they have filled. */
 const filled = new WeakMap<RecordRowModel, JsonMap>()
@@ -48,30 +45,9 @@ export function withoutOwnTexts(head: RecordRowModel): JsonMap {
   return { ...head.data, ...Object.fromEntries(former) }
 }
 
-/** A discount that the user has written himself stays, with all that follows from it. */
-export function withoutOwnCards(node: ImportNode): ImportNode {
-  const isOwn = (part: ImportNode) => {
-    const card = findCard(part)
-    return !!card && findEntriesSince(card).length > 0
-  }
-  return { ...node, below: node.below.filter((part) => !isOwn(part)) }
-}
-
-/** What belonged to goods that are all gone makes room for what the next bill brings, unless the user has had a hand in it. */
-function takeOutLeftovers(table: BillBlock) {
-  const isLeft = (item: object) => broughtBeside.get(item)?.() === false
-  const rows = [...table.table.rows.values()].filter(
-    (row) => isLeft(row) && !row.fields.some(({ isChangedByUser }) => isChangedByUser),
-  )
-  table.removeRecords(...rows.map(({ recordId }) => recordId))
-  for (const file of table.filesOf().filter(isLeft)) file.markAttachmentRemoved()
-}
-
-/** A row that is filled anew, from another product for example, gets others, and so does a bill. */
+/** A row that is filled anew, from another product for example, gets others. */
 export function takeOutBroughtAlong(table: ImportTable, { data }: RecordRowModel) {
-  if (!(table instanceof BillBlock)) return
-  if (!table.above) return takeOutLeftovers(table)
-  if (!data.recguid) return
+  if (!(table instanceof BillBlock) || !table.above || !data.recguid) return
   const rows = [...table.table.rows.values()].filter(
     (row) => broughtAlong.has(row) && table.belongsTo(row.data, data),
   )

@@ -1,5 +1,5 @@
 // Amounts and rates of which a bill has one, such as a discount, when more goods come with theirs.
-import { addDecimals } from '@/core/decimals'
+import { addDecimals, formatNumberText } from '@/core/decimals'
 import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { convertFieldValue } from '@/forms/fields/convert'
@@ -7,9 +7,10 @@ import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
-import { wasFilledByImport } from './brought-along'
+import { findEntriesSince, wasFilledByImport } from './brought-along'
+import type { Leftover } from './goods-sources'
 import { bringsOther, findCurrency, hasGoods, tellReplaced } from './mixed-goods'
-import { findCard, idUnder, type ImportNode } from './source-rows'
+import { findCard, keyOfRecord, type ImportNode } from './source-rows'
 
 /** An amount or a rate that is there, and what comes for it. */
 interface Amount {
@@ -56,6 +57,18 @@ const numberIn = ({ definition }: FormField, value: unknown) =>
 const isRate = (name: string) => name.endsWith('rate')
 const rateBeside = ({ name }: Amount) => name.replace(/amt$/, 'rate')
 
+/** What the user has written himself stays, with all that follows from it: sums for more goods only come to it. */
+export function withoutOwnCards(node: ImportNode, bill: Bill): ImportNode {
+  const below = node.below.map((part) => {
+    const card = findCard(part)
+    if (!card || !findEntriesSince(card).length) return part
+    const sums = canAddSums(node, bill) ? amountsOf(part).filter(isSumOfBoth) : []
+    const isAdded = (target: string) => sums.some(({ name }) => name === target)
+    return { ...part, isOwn: true, mappings: part.mappings.filter((one) => isAdded(one.target)) }
+  })
+  return { ...node, below }
+}
+
 /** Goods that come without a discount or the like of their own take none from those that are there. */
 export function withoutEmptyAmounts(node: ImportNode, bill: Bill): ImportNode {
   if (!hasGoods(bill)) return node
@@ -73,13 +86,16 @@ export function withoutEmptyAmounts(node: ImportNode, bill: Bill): ImportNode {
 
 interface SummedUp {
   sum: number
-  /** Whose sums it consists of: their goods can be taken out without them, and come in again. */
-  records: readonly string[]
-  /** What has come beside what was there. */
-  added: number
+  /** What of it has come with the goods of which record. */
+  shares: readonly Share[]
 }
 
-const nothing: SummedUp = { sum: 0, records: [], added: 0 }
+interface Share {
+  record: string
+  amount: number
+  /** It came beside what was there, and did not replace it. */
+  isAdded: boolean
+}
 
 /** What is known of an amount as long as nobody changes it. */
 const summedUp = new WeakMap<FormField, SummedUp>()
@@ -100,8 +116,7 @@ export function withoutResults(node: ImportNode): ImportNode {
 
 /** Sums that were agreed for the goods that come are added to those for the goods that are there. */
 export function withAddedSums(node: ImportNode, bill: Bill): ImportNode {
-  const { detail, rows } = node
-  const record = `${detail.source_module_id} ${idUnder(rows[0] ?? {}, detail.bill_id_name)}`
+  const record = keyOfRecord(node)
   const canAdd = canAddSums(node, bill)
   const below = node.below.map((part) => {
     const sums = new Map<string, string>()
@@ -119,23 +134,58 @@ export function withAddedSums(node: ImportNode, bill: Bill): ImportNode {
   return { ...node, below }
 }
 
-/** `isAdded`: it comes beside what is there, and doesn't replace it. */
+/** Goods can have gone without their sums, and come in again. */
 function sumUpWith({ field, former, next = 0 }: Amount, record: string, isAdded: boolean) {
   const known = summedUp.get(field)
-  const before = isAdded && known?.sum === former ? known : nothing
-  const more = before.records.includes(record) ? 0 : next
-  const sum = addDecimals(isAdded ? former : 0, more)
-  const added = isAdded ? addDecimals(before.added, more) : 0
-  summedUp.set(field, { sum, records: [...before.records, record], added })
+  const before = isAdded && known?.sum === former ? known.shares : []
+  const amount = before.some((share) => share.record === record) ? 0 : next
+  const sum = addDecimals(isAdded ? former : 0, amount)
+  summedUp.set(field, { sum, shares: [...before, { record, amount, isAdded }] })
   return sum
+}
+
+/** It counts as no change any more, which a colleague's could contradict. */
+function putBack(field: FormField) {
+  field.setFieldValue(field.loadedValue)
+  field.row.announceChange({ field })
+}
+
+/** The sums in a part that have come with the goods of some records. */
+export function findShares({ kind, table }: BillBlock, records: readonly string[]): Leftover[] {
+  const names = Object.entries(kind.rows?.rules ?? {}).filter(([, { isAgreedSum }]) => isAgreedSum)
+  const fields = [...table.rows.values()].flatMap((row) =>
+    names.flatMap(([name]) => row.findFormField(name) ?? []),
+  )
+  return fields.flatMap((field) => {
+    const { sum, shares } = summedUp.get(field) ?? { sum: 0, shares: [] }
+    const others = shares.filter(({ record }) => !records.includes(record))
+    const own = shares.filter((share) => !others.includes(share)).map(({ amount }) => amount)
+    const amount = own.reduce(addDecimals, 0)
+    if (!amount || sum !== field.value) return []
+    const takeOut = () => {
+      const rest = addDecimals(sum, -amount)
+      if (rest === field.loadedValue) putBack(field)
+      else field.setFormFieldValue(rest)
+      summedUp.set(field, { sum: rest, shares: others })
+    }
+    const text = field.is_visible ? `${field.label} ${formatNumberText(amount)}` : undefined
+    return [{ text, takeOut }]
+  })
+}
+
+/** A newer version of an amount has the same value. */
+export function keepShares(field: FormField, newer: FormField) {
+  const known = summedUp.get(field)
+  if (known) summedUp.set(newer, known)
 }
 
 /** Adds to a newer version of an amount what has been added to this one; undefined: nothing has. */
 export function addSumsAgain(field: FormField, newer: FormField) {
   const known = summedUp.get(field)
-  if (!known?.added || known.sum !== field.value) return undefined
+  const added = known?.shares.filter(({ isAdded }) => isAdded).map(({ amount }) => amount) ?? []
+  if (!known || !added.some(Boolean) || known.sum !== field.value) return undefined
   return () => {
-    const sum = addDecimals(Number(newer.value) || 0, known.added)
+    const sum = added.reduce(addDecimals, Number(newer.value) || 0)
     newer.setFormFieldValue(sum)
     summedUp.set(newer, { ...known, sum })
   }

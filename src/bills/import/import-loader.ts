@@ -4,6 +4,7 @@ import { Bill } from '../model/bill'
 import { withPlainGuids } from '../model/plain-guids'
 import { loadImportFields, loadImportInterface } from './definitions'
 import type { ImportDetail } from '../model/import-scheme'
+import type { GoodsSources } from './goods-sources'
 import { hasGoods, tellOtherOwners } from './mixed-goods'
 import {
   findBlock,
@@ -28,8 +29,7 @@ export class ImportLoader {
     private readonly request: ImportRequest,
     /** Whether the bill may have been filled from the same records: then only their rows come. */
     private readonly isFilled: boolean,
-    /** The guids of the goods with which the last one of these came; missing: that was before the bill was opened. */
-    private readonly lastGoods?: ReadonlySet<string>,
+    private readonly sources?: GoodsSources,
   ) {
     const { table, source } = request
     this.bill = table instanceof Bill ? table : table.bill
@@ -49,7 +49,7 @@ export class ImportLoader {
     const isKept =
       source.keepsHead || isUsedUp || (goods && this.isFilled && (await this.isKnown(node, goods)))
     if (!goods || !isKept) return node
-    return { ...node, below: [goods], isKept: true }
+    return { ...node, below: this.sources?.findRest(node, goods) ?? [goods], isKept: true }
   }
 
   private query(detail: ImportDetail, field_name: string, keys: readonly string[]) {
@@ -126,15 +126,16 @@ export class ImportLoader {
     return rows.some(({ recguid }) => known.has(textOf(recguid)))
   }
 
-  /** Where all goods were taken out again, the bill still holds what came with them, unless it is for somebody else by now. */
+  /** Where goods were taken out again, the bill still holds what it says of them, unless it is for somebody else by now. */
   private findKnown(records: ImportNode, goods: ImportNode): ReadonlySet<string> {
     const { table } = goods
     const origin = findOrigin(goods)
     if (!origin || table instanceof Bill) return new Set()
     const here = guidsIn(table.recordsOf(), origin)
-    if (here.size || tellOtherOwners(this.bill, records).length) return here
+    if (tellOtherOwners(this.bill, records).length) return here
     const removed = [...table.table.removedRows.values()].map(({ data }) => data)
-    return this.lastGoods ?? guidsIn(removed, origin)
+    const former = this.sources?.isAnew ? [] : guidsIn(removed, origin)
+    return new Set([...here, ...former, ...(this.sources?.findKnown(this.bill) ?? [])])
   }
 }
 

@@ -10,7 +10,7 @@ import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
 import { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
 import { productThumbnailUrl } from '../product-images/product-thumbnail'
-import { broughtAlong, broughtBeside, takeOutBroughtAlong } from './brought-along'
+import { broughtAlong, takeOutBroughtAlong } from './brought-along'
 import { newGuid, newMasterGuid } from './definitions'
 import type { ImportDetail, ImportSource } from '../model/import-scheme'
 import { isChangedSince } from '../rules/import-writing'
@@ -53,6 +53,8 @@ export class ImportWriter {
   readonly records: ImportedRecord[] = []
   /** Why rows were left out, or none came. */
   readonly refusals: string[] = []
+  /** The guids of the rows and files that have come beside goods, with their keys where they come from. */
+  readonly beside = new Map<string, string>()
   /** What is known of the goods besides. */
   private readonly goods: JsonMap | undefined
   /** What the record held when the import began. */
@@ -126,36 +128,24 @@ export class ImportWriter {
       if (block.above && !owner) continue
       const file = parseDesktopAttachmentFile(row, block)
       if (block.above) file.rec_guid = owner
-      const known = block.filesOf({ recguid: file.rec_guid })
-      if (known.some((one) => file.isSameAs(one))) continue
-      block.files.push(file)
-      if (owners) this.rememberBrought(file, block)
+      const known = block.filesOf({ recguid: file.rec_guid }).find((one) => file.isSameAs(one))
+      if (!known) block.files.push(file)
+      if (owners && block.above) broughtAlong.add(file)
+      // One that the user has added himself is not theirs.
+      else if (owners && (!known || known.source)) {
+        this.beside.set(file.key, idUnder(row, detail.bill_id_name))
+      }
     }
   }
 
-  private rememberBrought(item: object, { above, kind }: BillBlock) {
-    if (above) broughtAlong.add(item)
-    else if (!kind.goods) broughtBeside.set(item, this.hasGoods)
-  }
-
-  /** Whether goods that have come in here are still there. */
-  readonly hasGoods = () =>
-    this.records.some(
-      ({ table, row, isAdded }) =>
-        isAdded &&
-        table instanceof BillBlock &&
-        !!table.kind.goods &&
-        table.table.rows.get(row.recordId) === row,
-    )
-
   /** There is room for one row only. */
   private fillRecord(node: ImportNode, record: RecordRowModel, guids: ImportedGuids) {
-    const { detail, table, mappings, rows, isKept } = node
+    const { detail, table, mappings, rows, isKept, isOwn } = node
     const guid = table instanceof Bill ? '' : textOf(record.data.recguid)
     for (const row of rows) guids.add(row, detail, guid)
     const [source] = rows
     if (!source || isKept) return
-    this.records.push({ table, row: record, source, detail, isAdded: false })
+    if (!isOwn) this.records.push({ table, row: record, source, detail, isAdded: false })
     if (table instanceof BillBlock) this.compareWithOthers(node, table, record)
     // What follows from the first values keeps none of the others out.
     const kept = record === this.record ? this.keptFields : []
@@ -245,8 +235,12 @@ export class ImportWriter {
       const goods = block.kind.goods && this.goods
       const row = block.addRecord({ ...values, ...ofBill, ...goods }, parent ?? rowAbove)
       if (!row) continue
-      guids.add(source, detail, textOf(row.data.recguid))
-      if (owners) this.rememberBrought(row, block)
+      const guid = textOf(row.data.recguid)
+      guids.add(source, detail, guid)
+      if (owners && block.above) broughtAlong.add(row)
+      else if (owners && !block.kind.goods && !block.isCard) {
+        this.beside.set(guid, idUnder(source, detail.bill_id_name))
+      }
       records.push(toRaw(row.data))
       this.records.push({ table: block, row, source, detail, isAdded: true })
       this.values.push(...valuesOfRow(block, row))

@@ -732,6 +732,18 @@ describe('a second quotation', () => {
     },
   )
 
+  test.each([
+    { name: 'commrate', own: 4, discountamt: 40 },
+    { name: 'discountamt', own: 25, discountamt: 45 },
+  ])('adds its sums also to costs of which the user has changed the $name', async (changed) => {
+    const { name, own, discountamt } = changed
+    const page = await openFirstOfTwo(byHand)
+    const [card] = blockOf(page, 'cost').table.rows.values()
+    card?.findFormField(name)?.enterText(`${own}`)
+    await page.edited.imports.importRecords(170002, { ids: ['593'] })
+    expect(card?.data).toMatchObject({ [name]: own, discountamt, commamt: 24 })
+  })
+
   test('adds its sums once, however often its goods are taken out and come back', async () => {
     const page = await openFirstOfTwo(byHand)
     const goods = blockOf(page, 'product')

@@ -23,11 +23,28 @@ function listNumbers(field: FormField, numbers: readonly string[]) {
 export const findLasting = (bill: Bill, { table }: ImportNode) =>
   table === bill && hasGoods(bill) ? findLists(bill) : []
 
+const numbersOf = (records: ImportNode, field: FormField) =>
+  records.rows.flatMap((row) => numbersIn(sourceValue(records, row, field)))
+
 /** Goods of more records come in. */
-export function addNumbers(bill: Bill, { rows, ...records }: ImportNode) {
+export function addNumbers(bill: Bill, records: ImportNode) {
   for (const field of findLists(bill)) {
-    const values = rows.map((row) => sourceValue({ ...records, rows }, row, field))
-    listNumbers(field, [field.value, ...values].flatMap(numbersIn))
+    listNumbers(field, [...numbersIn(field.value), ...numbersOf(records, field)])
+  }
+}
+
+/** The goods of some records have gone. What a stored bill said when it was opened can be about others. */
+export function dropNumbers(
+  bill: Bill,
+  gone: readonly ImportNode[],
+  staying: readonly ImportNode[],
+) {
+  for (const field of findLists(bill)) {
+    const former = gone.flatMap((records) => numbersOf(records, field))
+    const others = staying.flatMap((records) => numbersOf(records, field))
+    const isRight = (number: string) =>
+      !former.includes(number) || [...others, ...numbersIn(field.loadedValue)].includes(number)
+    listNumbers(field, numbersIn(field.value).filter(isRight))
   }
 }
 

@@ -19,6 +19,8 @@ export interface ImportNode {
   isApart?: boolean
   /** The record that it would fill stays as it is. */
   isKept?: boolean
+  /** The user has written in that record: it doesn't count as filled by the import. */
+  isOwn?: boolean
 }
 
 export interface ImportRequest {
@@ -34,6 +36,10 @@ export interface ImportRequest {
 
 /** The key of a row under the name of a field as the server writes it. Some servers fill it up with blanks. */
 export const idUnder = (row: JsonMap, name: string) => textOf(row[name.toLowerCase()]).trim()
+
+/** By what the record of an import is known; of several the first one. */
+export const keyOfRecord = ({ detail, rows: [record = {}] }: ImportNode) =>
+  `${detail.source_module_id} ${idUnder(record, detail.bill_id_name)}`
 
 /** The rows below a record that can be chosen one by one. */
 export function getMainTableNode({ below }: ImportDetail): ImportDetail | undefined {

@@ -116,16 +116,19 @@ export class ReviewModel {
   /**
    * Whether the server has done a step that it never answered. Where the record stands doesn't tell: the next step may ask
    * the same user again. The log tells of each, also of what other devices and earlier steps have left there before. What
-   * was submitted anew since still waits for him.
+   * was submitted anew since still waits for him. `isTold`: the user hears of it now; otherwise he does when he tries
+   * again, and doesn't take the next step unawares.
    */
-  async hasArrived(review: Sent) {
+  async hasArrived(review: Sent, { isTold = true } = {}) {
     const sent = this.sentOf(review)
     // As it is now: others may be looking, too.
     const { isUnanswered, known } = sent
     const now = await this.countInLog(review)
+    const isTaken = isUnanswered && !!known && !!now && now.steps > known.steps
+    if (isTaken && !isTold) return now.submissions <= known.submissions
     // What was never answered may still arrive: then the log is held against the last that it has told.
     if (now || !isUnanswered) sent.known = now
-    if (!isUnanswered || !known || !now || now.steps <= known.steps) return false
+    if (!isTaken) return false
     sent.isUnanswered = false
     return now.submissions <= known.submissions
   }

@@ -95,6 +95,8 @@ export async function openWarningItem(item: HomeItem) {
   if (item.count === undefined) await waitForResult(() => loadWarningItemCount(item))
   if (!item.count || item.count < 0) return
   await openInModule(item.module_id, (handler) => handler.openWarningItem(item))
+  // Whoever comes back has dealt with some of them.
+  await loadWarningItemCount(item).catch(debugLog)
 }
 
 /** All of them, for a page of their own. */

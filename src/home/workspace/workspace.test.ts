@@ -194,6 +194,12 @@ it('a warning whose number got lost opens as soon as it can be counted', async (
   expect(overlay.content?.text).toBe('public.not_yet_open!')
 })
 
+it('a warning is counted anew when the user comes back from what it means', async () => {
+  const item = { id: 3, module_id: 17, label: '', count: 999 }
+  await openWarningItem(item)
+  expect(item.count).toBeLessThan(999)
+})
+
 it.each([
   ['[合同]七天内交货', '[合同]', '七天内交货'],
   ['Due [Contracts] soon', '[Contracts]', 'Due  soon'],

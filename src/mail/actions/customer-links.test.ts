@@ -1,12 +1,18 @@
 import { expect, it, vi } from 'vitest'
 import { BillEditRouteArgs } from '@/bills/model/route-args'
 import { login, startSignedInSession } from '@/core/session'
+import { pickDictionaryItems } from '@/dict/picker'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { users } from '../../../sample-server/data/users.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { fetchMailById } from '../record/fetch-mail'
-import { addAsCustomer, updateOwningCustomer } from './customer-links'
+import { addAsContact, addAsCustomer, updateOwningCustomer } from './customer-links'
+
+vi.mock('@/dict/picker', async (load) => ({
+  ...(await load<object>()),
+  pickDictionaryItems: vi.fn(),
+}))
 
 const server = await connectSampleServer()
 const session = await login('demo123', 'demo')
@@ -84,4 +90,18 @@ it.each([
   // Whoever heard nothing of it would put him on file once more.
   server.disturb('mail/update-customer-contact', { loseAnswer: true })
   await expect(addAsCustomer(mail)).rejects.toThrow('common.request_error')
+})
+
+it('the sender of an earlier mail is no second time put on file at the same customer', async () => {
+  server.disturb('mail/update-customer-contact')
+  const { cust_id, contact_id, ...others } = await findCustomerMail()
+  const mail = { ...others, cust_id: 0, contact_id: 0 }
+  const chosen = { key: `${cust_id}`, value: '' }
+  vi.mocked(pickDictionaryItems).mockResolvedValue([chosen])
+  const push = vi.spyOn(pages, 'push').mockClear()
+  await addAsContact(mail)
+  expect(push).not.toHaveBeenCalled()
+  expect(mail).toMatchObject({ cust_id, contact_id })
+  await addAsContact({ ...mail, from_addr: 'New <new@shop.example>' })
+  expect(push).toHaveBeenCalledOnce()
 })

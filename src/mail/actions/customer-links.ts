@@ -1,3 +1,4 @@
+import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { moduleIds } from '@/core/module-ids'
 import { readFields } from '@/core/record-fields'
@@ -15,6 +16,7 @@ import {
 import { findMergeRule } from '../filing/rules'
 import { mailService } from '../mail-service'
 import {
+  bareAddresses,
   extractAngleBracketAddress,
   parseNamedMailAddress,
   splitMailAddressList,
@@ -31,19 +33,21 @@ const linkFields = {
 } as const
 
 /** Asks anew to whom a mail belongs. */
-export function updateOwningCustomer(mail: MailRecord) {
-  return runOperation(
-    async () => {
-      const email = extractAngleBracketAddress(await findCounterpart(mail))
-      const rule = await findMergeRule(currentSession(), email, true)
-      // The server may know the customer of an address without having a rule for it.
-      const link = { id: rule?.cust_id ?? 0, contact: rule?.link_id ?? null }
-      if (link.id > 0 && (await linkMail(mail, email, link).catch(debugLog))) return true
-      showWarningToast(translateKey('mail.no_match'))
-      return false
-    },
-    { done: translateKey('mail.update_owning_one_customers') },
-  )
+export const updateOwningCustomer = (mail: MailRecord) =>
+  showLinking(async () => {
+    const email = extractAngleBracketAddress(await findCounterpart(mail))
+    const rule = await findMergeRule(currentSession(), email, true)
+    // The server may know the customer of an address without having a rule for it.
+    return linkToKnown(mail, email, { id: rule?.cust_id ?? 0, contact: rule?.link_id ?? null })
+  })
+
+const showLinking = (link: () => Promise<boolean>) =>
+  runOperation(link, { done: translateKey('mail.update_owning_one_customers') })
+
+async function linkToKnown(mail: MailRecord, email: string, link: CustomerLink) {
+  if (link.id > 0 && (await linkMail(mail, email, link).catch(debugLog))) return true
+  showWarningToast(translateKey('mail.no_match'))
+  return false
 }
 
 /** Puts the other party of a mail on file, as a contact of a customer whom the user chooses. */
@@ -60,16 +64,33 @@ export const viewCustomer = ({ cust_id }: MailRecord) =>
   openLinkedRecord({ module_id: moduleIds.customer, record_id: cust_id ?? 0 })
 
 async function file(mail: MailRecord, filingOf: (person: MailAddress) => CustomerFiling) {
-  const person = await waitForResult(() => describeCounterpart(mail))
-  if (!person) return
-  const { name, address } = person
-  const filing = filingOf(person)
-  const contact = { linkname: name, linkemail: address }
+  const found = await waitForResult(async () => {
+    const person = await describeCounterpart(mail)
+    const filing = filingOf(person)
+    const chosen = 'customerId' in filing ? filing.customerId : undefined
+    return { person, filing, chosen, known: chosen && (await findContact(chosen, person.address)) }
+  })
+  if (!found) return
+  const { person, filing, chosen, known } = found
+  const { name: linkname, address } = person
+  // An earlier mail has put him there.
+  if (chosen && known) {
+    const link = { id: chosen, contact: known, chosen }
+    await showLinking(() => linkToKnown(mail, address, link))
+    return
+  }
+  const contact = { linkname, linkemail: address }
   const { customerId, guids } = await openCustomerEditPage(filing, [contact])
   // Whoever has saved nothing has nobody on file.
-  if (customerId < 1) return
-  const chosen = 'customerId' in filing ? customerId : undefined
-  await linkMail(mail, address, { id: customerId, guid: guids[0], chosen })
+  if (customerId > 0) await linkMail(mail, address, { id: customerId, guid: guids[0], chosen })
+}
+
+/** Who at a customer has an address; 0: nobody. */
+async function findContact(bill_id: number, address: string) {
+  const contacts = await currentSession().loadDataList('customer/contact', { data: { bill_id } })
+  const hasAddress = ({ linkemail }: JsonMap) =>
+    bareAddresses(textOf(linkemail)).some((one) => equalsIgnoringCase(one, address))
+  return Number(contacts.find(hasAddress)?.linkid ?? 0)
 }
 
 interface CustomerLink {

@@ -114,7 +114,7 @@ export async function deleteAsSeen(
   const seen = await fewAtATime(mails, async (mail) => {
     const now = await findMailById(session, mail.id ?? 0)
     const wasDraft = mail.in_out === '1' && mail.sent !== '1'
-    const isGivenAway = now && !equalsIgnoringCase(now.op_code ?? '', mail.op_code ?? '')
+    const isGivenAway = now && mail.op_code && !equalsIgnoringCase(now.op_code, mail.op_code)
     const isRewritten = now && wasDraft && (now.sent === '1' || !isSameText(now, mail))
     return { mail, now, stays: (isGivenAway || isRewritten) && !isDeleted(now) }
   })

@@ -111,6 +111,22 @@ test('a contact with a customer reminds who wrote it down, once and until it is 
   vi.useRealTimers()
 })
 
+test('a contact that is noted on the page of its customer reminds as well, but no copy of it', async () => {
+  const { page, leave } = await open(customer, 184)
+  const block = page.blocks.find(({ name }) => name === 'contact_info')
+  const row = block?.addRecord({ content: 'Wants lids' })
+  if (!block || !row) throw new Error('no contact')
+  await page.edited.prepareRow(block, row)
+  const remind = (time: string) => row.findFormField('remindtime')?.enterValue(time)
+  remind(minutes(-10))
+  await page.save()
+  expect([overlay.snackBar, leave.mock.calls]).toEqual(['message.remind_time_error', []])
+  remind(minutes(10))
+  await page.edited.copyRow(block, row)
+  const times = [...block.table.rows.values()].slice(-2).map(({ data }) => !!data.remindtime)
+  expect(times).toEqual([true, false])
+})
+
 test('a contact can be noted also while nobody tells whom the customer has', async () => {
   server.disturb('dictionary/fetch-data', { status: 500 })
   const { page } = await open(customerContact, -1, { values: { custid: 7, custname: 'Lindqvist' } })

@@ -1,15 +1,19 @@
+import { parseDateTimeValue } from '@/core/dates'
 import { isTrue } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { currentSession } from '@/core/session'
+import { translateKey } from '@/core/translations'
 import { findEntriesOf } from '@/bills/rules/field-rules'
 import type { EditRules } from '@/bills/model/edit-rules'
 import { isOpen } from '@/bills/model/field-setups'
+import type { Mistake } from '@/bills/model/module'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { currentTime } from '../common/trade-rules'
 
 /** Stands for no time at all. */
 const NO_TIME = '1900-01-01 00:00:00'
 const CONTACTS = 'DictCustLinkerFast'
+const LEAST_NOTICE = 60_000
 
 /** What was said to a customer, by whom and when, wherever it is written down. */
 const contactRecord = {
@@ -31,11 +35,12 @@ const contactRecord = {
   },
 } satisfies EditRules
 
-/** Each record has its own author and time, and nobody has dealt with a new one yet. */
+/** Each record has its own author and times, and nobody has dealt with a new one yet. */
 export const ownOfContactRecord = {
   opcode: undefined,
   opname: undefined,
   contacttime: undefined,
+  remindtime: undefined,
   isfinished: undefined,
   reminded: undefined,
 }
@@ -88,6 +93,17 @@ export const contactRecordRows: EditRules = {
 /** A new customer has none yet. */
 function customerIdOf(customer: RecordRowModel | undefined) {
   return customer && customer.recordId > 0 ? customer.recordId : undefined
+}
+
+/** A reminder that lies in the past would never come. One that has come stays as it is. */
+export function findPastReminder(records: Iterable<RecordRowModel>): Mistake | undefined {
+  for (const record of records) {
+    const field = record.findFormField('remindtime')
+    const time = field?.assigned && parseDateTimeValue(field.value)
+    if (!field || !time || time.getTime() - Date.now() >= LEAST_NOTICE) continue
+    return { field, message: translateKey('message.remind_time_error') }
+  }
+  return undefined
 }
 
 /** Who corrects what is done already doesn't want to hear of it again. */

@@ -1,8 +1,5 @@
-import { parseDateTimeValue } from '@/core/dates'
 import { moduleIds } from '@/core/module-ids'
-import { translateKey } from '@/core/translations'
 import { defineModule } from '@/bills/definition'
-import type { Bill } from '@/bills/model/bill'
 import { image_info } from '@/bills/model/block-kind'
 import { isLive } from '@/bills/model/standing'
 import { billModuleEntry } from '@/bills/registry/catalogue'
@@ -10,13 +7,12 @@ import { hasUserRight } from '@/bills/rights'
 import { ModuleForms } from '@/forms/structures/module-forms'
 import { normalizeContactFields } from './contact-fields'
 import { contactRecordComments } from './contact-comments'
-import { contactRecordHead } from './contact-record'
+import { contactRecordHead, findPastReminder } from './contact-record'
 import { ContactRecordRows } from './contact-rows'
 import { ContactRecordViewPage } from './contact-view-page'
 import { finishedMarks } from './finished-mark'
 
 const EDIT_RIGHT = 90011
-const LEAST_NOTICE = 60_000
 
 class ContactRecordForms extends ModuleForms {
   override getStructurePath() {
@@ -26,14 +22,6 @@ class ContactRecordForms extends ModuleForms {
   override getFieldListPath() {
     return 'message/field-list-contact-info'
   }
-}
-
-/** A reminder that lies in the past would never come. One that has come stays as it is. */
-function checkReminder({ head }: Bill) {
-  const field = head?.findFormField('remindtime')
-  const time = field?.assigned && parseDateTimeValue(field.value)
-  if (!field || !time || time.getTime() - Date.now() >= LEAST_NOTICE) return true
-  return { field, message: translateKey('message.remind_time_error') }
 }
 
 export default defineModule({
@@ -68,7 +56,7 @@ export default defineModule({
   formulaKind: 0,
   head: contactRecordHead,
   savedWith: normalizeContactFields,
-  checkBeforeSave: checkReminder,
+  checkBeforeSave: ({ head }) => findPastReminder(head ? [head] : []) ?? true,
   rows: ContactRecordRows,
   viewPage: ContactRecordViewPage,
   blocks: { comment: contactRecordComments, image_info: { ...image_info, isOnlyToView: true } },

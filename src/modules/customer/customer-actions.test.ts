@@ -11,6 +11,7 @@ import { customer as customersOfServer } from '../../../sample-server/data/modul
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { importantFields } from './important-fields'
 import { CustomerActions, type CustomerPlace } from './customer-actions'
+import { CustomerListPage } from './customer-list-page'
 import { CustomerRows } from './customer-rows'
 import customerModule from '.'
 
@@ -220,6 +221,21 @@ it('tells contacts of one name apart by their addresses, where these may be seen
   await vi.waitFor(() => expect(push).toHaveBeenCalled())
   expect(push.mock.lastCall?.[1]).toMatchObject({ to: 'ann@a.example', secret: 'ann@a.example' })
   server.disturb('customer/contact')
+})
+
+it('shows as many followed customers as the server does once one has gone to the public pool', async () => {
+  const followed = { ...customer, id: 10 }
+  const customers = server.store.recordsOf(customersOfServer)
+  customers.put({ ...customers.find(10), ...followed })
+  await run(followed, 'customer.set_to_follow')
+  const page = new CustomerListPage(customerModule)
+  await page.start()
+  page.kind = 'follow'
+  await page.reload()
+  expect(page.rows.has(10)).toBe(true)
+  customers.put({ ...customers.find(10), status: '2' })
+  page.rows.onRowsChanged([10], { rows: [{ ...followed, status: '2' }] })
+  await vi.waitFor(() => expect(page.rows.has(10)).toBe(false))
 })
 
 it('offers what can be done with a customer before the server tells how he is marked', async () => {

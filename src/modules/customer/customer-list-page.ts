@@ -10,7 +10,7 @@ import { readSystemOption } from '@/dict/system-options'
 import { menuEntry, type ActionMenuEntry } from '@/ui/menus/action-menu'
 import { pages } from '@/ui/page-stack/pages'
 import type { CustomerPlace } from './customer-actions'
-import { customerMarks } from './customer-marks'
+import { customerMarks, type MarkKind } from './customer-marks'
 import { CustomerRows } from './customer-rows'
 import { importantFields } from './important-fields'
 
@@ -99,20 +99,24 @@ export class CustomerListPage extends BillListPage {
   /** The public pool and what others share only the server knows. */
   protected override belongs(row: JsonMap) {
     if (this.isWarning) return undefined
-    const marks = customerMarks(this.session)
     const type = this.boxes?.current?.box_id
     switch (this.kind) {
       case 'list':
         return isLive(row) && (!type || holds(row.grouptype, type))
       case 'frequent':
-        return marks.has(Number(row.id), 'common')
+        return this.isMarked(row, 'common')
       case 'follow':
-        return marks.has(Number(row.id), 'attention')
+        return this.isMarked(row, 'attention')
       case 'approval':
         return holds(row.approvestatus, 1)
       default:
         return undefined
     }
+  }
+
+  /** Not every server goes on listing whom nobody looks after any more. */
+  private isMarked(row: JsonMap, kind: MarkKind) {
+    return isLive(row) ? customerMarks(this.session).has(Number(row.id), kind) : undefined
   }
 
   protected override buildListQuery(askedAt: Date): JsonMap {

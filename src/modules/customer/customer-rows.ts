@@ -20,6 +20,11 @@ export class CustomerRows extends BillRows {
     return opener instanceof CustomerRows ? opener.place() : undefined
   }
 
+  override onRecordLoaded(record: JsonMap) {
+    importantFields(this.session).forgetFormer(record)
+    super.onRecordLoaded(record)
+  }
+
   override async openListRow(row: JsonMap) {
     importantFields(this.session).rememberRow(row)
     await super.openListRow(row)

@@ -30,6 +30,24 @@ test('what a list hides of a customer stays hidden on his page, whatever his rec
   expect(shownOf(3)).toBe('0574')
 })
 
+test('whoever has claimed a customer sees on his page what the public pool had hidden', async () => {
+  await startSignedInSession(await login('demo123', 'demo'))
+  server.disturb('common/cache-data')
+  const model = await getOrCreateModuleModel(customer)
+  const rows = createBillRows(model, { query: async () => [] }, customer)
+  const free = { id: 5, opcode: 'linyue', status: '2', operpurview: '0100' }
+  const shownAs = (opcode: string) => {
+    const record = { id: 5, opcode, status: '0', operpurview: '0000' }
+    rows.onRecordLoaded(record)
+    return rows.rewriteText('0574', 'telno', record)
+  }
+  await rows.openListRow(free)
+  expect(['xuhan', 'demo'].map(shownAs)).toEqual(['******', '0574'])
+  // What a list hides from him although he looks after the customer stays so.
+  await rows.openListRow({ ...free, opcode: 'demo' })
+  expect(shownAs('demo')).toBe('******')
+})
+
 test('what is hidden of his contacts stays so where they are found as duplicates', async () => {
   await startSignedInSession(await login('demo123', 'demo'))
   server.disturb('common/cache-data')

@@ -1,6 +1,7 @@
 import { isTrue, listMaps, textOf, type JsonMap } from '@/core/json'
 import { perSession, type UserSession } from '@/core/session'
 import { loadCached } from '@/core/session/load-cached'
+import { equalsIgnoringCase } from '@/core/text'
 
 const TABLE = 'Important_Fields'
 
@@ -42,6 +43,19 @@ class ImportantFields {
   /** Keeps what the row of a list says of a customer whose record is opened. */
   rememberRow(row: JsonMap) {
     this.listed.set(Number(row.id), row)
+  }
+
+  /** Whoever has taken a customer on since is kept from nothing that was told while he was somebody else's. */
+  forgetFormer(customer: JsonMap) {
+    const id = Number(customer.id)
+    const former = this.listed.get(id)
+    if (!former || this.isOwn(former) || !this.isOwn(customer)) return
+    this.listed.delete(id)
+    this.session.cache.forgetCachedValue(`${TABLE} ${id}`)
+  }
+
+  private isOwn({ opcode }: JsonMap) {
+    return equalsIgnoringCase(textOf(opcode), this.session.userName)
   }
 
   /** What is kept from the user of a customer. The stricter one of his row and his record counts. */

@@ -1,8 +1,13 @@
 import { moduleIds } from '@/core/module-ids'
 import { defineModule } from '@/bills/definition'
+import type { Bill } from '@/bills/model/bill'
 import type { BlockKind } from '@/bills/model/block-kind'
 import { billModuleEntry } from '@/bills/registry/catalogue'
-import { contactRecordRows, ownOfContactRecord } from '../contact-info/contact-record'
+import {
+  contactRecordRows,
+  findPastReminder,
+  ownOfContactRecord,
+} from '../contact-info/contact-record'
 import { contactComments } from './contact-comments'
 import { buildContactPayload } from './contact-payload'
 import { contactActions, contactTags } from './contact-rows'
@@ -14,6 +19,12 @@ import { CustomerRows, loadCustomerTypeBoxes } from './customer-rows'
 import { defaultProperties } from './default-properties'
 import { mayEditCustomer } from './edit-right'
 import { importantFields } from './important-fields'
+
+function checkBeforeSave(bill: Bill) {
+  const block = bill.findBlock('contact_info')
+  const mistake = block && findPastReminder(block.table.rows.values())
+  return mistake ? { ...mistake, block } : checkCustomerBeforeSave(bill)
+}
 
 const ofCustomer: BlockKind['query'] = ({ bill }) => ({ bill_id: bill.id })
 
@@ -35,7 +46,7 @@ export default defineModule({
   formulaKey: '{frmCustEdit.FTTblMain}',
   formulaKind: 101,
   head: customerHead,
-  checkBeforeSave: checkCustomerBeforeSave,
+  checkBeforeSave,
   listPage: CustomerListPage,
   editPage: CustomerEditPage,
   rows: CustomerRows,

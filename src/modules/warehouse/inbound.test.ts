@@ -384,6 +384,28 @@ test('nobody puts goods into a place of the warehouse that a colleague has moved
   expect(overlay.snackBar).toBe('warehouse.cargo_spacepublic.colonA-02warehouse.not_found!')
 })
 
+test('nobody moves goods to another warehouse while a colleague puts some into a place of the former one', async () => {
+  const first = await open(purchase, -1, { source: fromNewest(631228, purchaseOrder, -4) })
+  enter(first.page.head, { storageid: '1' })
+  for (const row of first.rows) await fillPlace(first, row, { locationid: '101' })
+  await first.page.save()
+  const [mine, theirs] = [
+    await open(purchase, first.savedId()),
+    await open(purchase, first.savedId()),
+  ]
+  const [[row], [same]] = [mine.rows, theirs.rows]
+  if (!row || !same) throw new Error('no goods')
+  enter(row, { instorageid: '2' })
+  await row.settle()
+  await fillPlace(mine, row, { locationid: '203' }, placesOf(mine.places, row)[0])
+  await theirs.places.load()
+  await fillPlace(theirs, same, { locationid: '104', stocknum: 5 })
+  await theirs.page.save()
+  expect(overlay.snackBar).toBe('')
+  await mine.page.save()
+  expect(overlay.snackBar).toBe('warehouse.cargo_spacepublic.colonA-04warehouse.not_found!')
+})
+
 test('goods go into places that only the server knows', async () => {
   const dictionary = await dictionaryCache().loadDictionary('Dict_Location')
   if (!dictionary) throw new Error('no places')

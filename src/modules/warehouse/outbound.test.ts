@@ -274,6 +274,42 @@ test('goods leave the places of their former warehouse, however quickly the user
   ])
 })
 
+test.each([0, 1e6])(
+  'goods that change their warehouse leave the places that a colleague has chosen meanwhile, too: %s there',
+  async (amount) => {
+    const id = draftId()
+    const [mine, theirs] = [
+      await open(outboundBills.sale, undefined, id),
+      await open(outboundBills.sale, undefined, id),
+    ]
+    const [row] = mine.goods.table.rows.values()
+    const same = theirs.goods.table.rows.get(row?.recordId ?? 0)
+    if (!row || !same) throw new Error('no goods')
+    const former = textOf(row.data.outstorageid)
+    const warehouse = former === '1' ? '2' : '1'
+    const result = amount ? [{ amount, locationid: `${warehouse}03` }] : []
+    const disturbed = { body: JSON.stringify({ err_code: 0, result }) }
+    server.disturb('store/amount', disturbed)
+    enter(row, { outstorageid: warehouse })
+    await row.settle()
+    server.disturb('store/amount')
+    for (const outstorageid of [warehouse, former]) {
+      enter(same, { outstorageid })
+      await same.settle()
+    }
+    overlay.hide()
+    await theirs.page.save()
+    expect(overlay.content?.text).toBe('common.save_success')
+    server.disturb('store/amount', disturbed)
+    await mine.page.save()
+    server.disturb('store/amount')
+    const { goods } = mine.page.bill
+    const lying = placesBelow(goods)?.recordsOf(goods?.table.rows.get(row.recordId)?.data)
+    expect(lying?.map(({ locationid }) => locationid)).toEqual(amount ? [`${warehouse}03`] : [])
+    if (!amount) expect(overlay.snackBar).toBe(`${row.data.goodscode} public.stock_not_exist`)
+  },
+)
+
 test('where imported goods lie can be said by hand while the stock does not answer', async () => {
   const { page, goods } = await open(outboundBills.other)
   const data = { value: specno, page_size: 1, page_index: 1 }
@@ -480,14 +516,17 @@ test('a place tells how much lies there now, or nothing', async () => {
 })
 
 test.each(['purchaseBack', 'saleBack', 'materialBack'] as const)(
-  'what comes back has an amount: %s',
+  'what comes back has a quantity and an amount: %s',
   async (name) => {
     const module = { ...outboundBills, ...inboundBills }[name]
     const { page, goods } = await open(module)
     const row = goods.addRecord({ goodscode, specno })
     if (!row) throw new Error('no goods')
     await page.edited.prepareRow(goods, row)
+    const check = () => module.checkBeforeSave?.(page.bill)
+    expect(await check()).toMatchObject({ message: `${goodscode} warehouse.quantity_is_0` })
     enter(row, { [name === 'purchaseBack' ? 'goodsnum' : 'num']: 10, price: 79.4 })
+    expect(await check()).toBe(true)
     await page.edited.engine?.finishCalculation()
     expect(row.data.amount).toBe(794)
     // Not every server knows formulas for it.

@@ -79,10 +79,9 @@ export async function showApprovalSheet(
   unsent.set(purpose, answer.opinion)
   const tell = () => fireAppEvent(new ApprovalsChanged(new Map([[review.audit_type, ids]])))
   const step = { operation, ids, ...answer }
-  const hasArrived = () => review.hasArrived(step)
   let rows: readonly JsonMap[] | undefined
   const mayRun = await waitForResult(async () => {
-    if (await hasArrived()) rows = []
+    if (await review.hasArrived(step)) rows = []
     else if (decisions.includes(operation)) await check?.()
     return true
   })
@@ -91,7 +90,7 @@ export async function showApprovalSheet(
 
   const execute = async (signal: AbortSignal) => (rows ??= await review.executeReview(step, signal))
   const isDone = await runSentOperation(title, execute, async () => {
-    const hasArrivedMeanwhile = await hasArrived()
+    const hasArrivedMeanwhile = await review.hasArrived(step, { isTold: false })
     const hasGoneOn = await recheck(hasArrivedMeanwhile)
     const isKnown = hasArrivedMeanwhile || hasGoneOn
     if (isKnown) {

@@ -14,7 +14,9 @@ import {
   type AnyFormItem,
   type FormItemOptions,
 } from '@/ui/form-items/form-items'
+import { fetchRecord } from '../../model/bill'
 import type { BillModule } from '../../model/module'
+import { standingOf } from '../../model/standing'
 import { runSentOperation } from '../sent-operation'
 
 /** Why and how a record is changed that was approved before. The server then opens it for the change. */
@@ -30,11 +32,12 @@ export class ChangeRequest {
   private isUnanswered = false
 
   constructor(
-    { module_id, module_name, fields }: BillModule,
+    private readonly module: BillModule,
     record: JsonMap,
-    /** Answers whether the server has opened the record. */
+    /** Answers whether the record has gone on. */
     private readonly recheck: () => Promise<boolean | undefined>,
   ) {
+    const { module_id, module_name, fields } = module
     this.path = `${module_name}/apply-change`
     this.data = {
       editmode: editModes.changed,
@@ -92,9 +95,11 @@ export class ChangeRequest {
     }
   }
 
-  /** Without an answer the record itself tells that it was opened. */
+  /** Without an answer the record itself tells whether it was opened: a colleague may have finished it instead. */
   private async hasArrived() {
-    return this.isUnanswered && (await this.recheck())
+    if (!this.isUnanswered || !(await this.recheck())) return false
+    const record = await fetchRecord(this.module, Number(this.data.billid))
+    return !!record && ['draft', 'waiting'].includes(standingOf(this.module, record) ?? '')
   }
 
   private makeItem(

@@ -204,6 +204,7 @@ export class DetailRows implements RowChanger {
       for (const id of ids) this.block.removeRecords(id)
     })
     this.tellParent()
+    if (this.block.kind.goods) await this.edited.imports.sources.follow(this.edited.bill)
   }
 
   private tellParent() {

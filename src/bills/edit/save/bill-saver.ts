@@ -136,7 +136,7 @@ export class BillSaver {
       for (const change of changes) change.redo(redone)
     })
     const edited = await preparing
-    edited.imports.left = this.page.edited.imports.left
+    edited.imports.goOnFrom(this.page.edited.imports)
     await calculating
     await edited.rules?.takeUpCurrency(this.page.edited.bill)
     return edited

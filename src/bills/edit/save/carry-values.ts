@@ -5,7 +5,7 @@ import { editorKindOf } from '@/forms/fields/editor-kind'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { ImportFieldValue } from '@/formulas/page'
-import { addSumsAgain } from '../../import/brought-amounts'
+import { addSumsAgain, keepShares } from '../../import/brought-amounts'
 import { addNumbersAgain } from '../../import/listed-numbers'
 import { Bill } from '../../model/bill'
 import type { BillBlock } from '../../model/bill-block'
@@ -39,7 +39,11 @@ export function changesOfValues(
       // What is no value looks like an empty one.
       const isThere = isSame(field, to) && !(field.isBeingTyped && field.message)
       const rival = isThere ? undefined : findRival(field, versions)
-      const redo = () => to.findFormField(field.field_name)?.takeOver(field)
+      const redo = () => {
+        const there = to.findFormField(field.field_name)
+        there?.takeOver(field)
+        if (there) keepShares(field, there)
+      }
       return { field, rival, isThere, redo }
     }),
     ...results.flatMap((field) => carryResult(field, { from, to, sent: sent.get(from), target })),

@@ -1,0 +1,159 @@
+import { effectScope } from 'vue'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { textOf, type JsonMap } from '@/core/json'
+import { login, startSignedInSession } from '@/core/session'
+import { DetailRows } from '@/bills/block-types/rows/detail-rows'
+import inspection from '@/modules/inspection'
+import sale from '@/modules/sale'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { purchase } from '../../../sample-server/data/modules/purchase.ts'
+import { quotation } from '../../../sample-server/data/modules/quotation.ts'
+import { partOf } from '../../../tests/unit/bill-parts.ts'
+import { addGoods, editBill, firstOf, goodsOf, type } from '../../../tests/unit/edited-bill.ts'
+import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
+import type { BillEditPage } from '../edit/bill-edit-page'
+
+vi.mock('@/ui/dialogs', async (original) => ({
+  ...(await original<object>()),
+  showConfirmDialog: vi.fn(),
+}))
+
+const server = await connectSampleServer()
+await startSignedInSession(await login('demo123', 'boss'))
+const asked = vi.mocked(showConfirmDialog)
+const question = 'common.goods_left_over'
+/** Whatever else is asked, the user means it. */
+const answer = (isWanted: boolean) =>
+  asked.mockImplementation(async (text) => (text === question && !isWanted ? 'no' : 'yes'))
+const told = () => asked.mock.calls.filter(([text]) => text === question).map(([, one]) => one)
+beforeEach(() => {
+  asked.mockClear()
+  answer(true)
+})
+
+/** Two quotations for one customer, each with a fee and a discount of its own. */
+function makeQuotations() {
+  const quotations = server.store.recordsOf(quotation)
+  const [first = {}, second = {}] = [592, 593].map((id) => quotations.find(id))
+  const { _custname, custname, custid, moneykindid } = first
+  quotations.put({ ...second, _custname, custname, custid, moneykindid })
+  for (const [bill, amount] of [
+    [first, 460],
+    [second, 480],
+  ] as const) {
+    const [cost] = quotations.rowsOf('cost', bill)
+    const byHand = { caldiscounttype: 3, commamt: 0, discountamt: amount / 10 }
+    quotations.putRows('cost', bill, [{ ...cost, ...byHand }])
+    const fee = { chargetype: '301', moneykind: moneykindid, amount, recguid: `fee-${amount}` }
+    quotations.putRows('fee', bill, [{ ...fee, id: amount, mainid: bill.id }])
+  }
+}
+
+const makeContract = () => editBill(sale, -1, { source: { importKind: 170002, ids: [592] } })
+const add = (page: BillEditPage, id: number, kind = 170002) =>
+  page.edited.imports.importRecords(kind, { ids: [`${id}`] })
+
+const rowsOf = (page: BillEditPage) => {
+  const rows = effectScope().run(() => new DetailRows(page.edited, goodsOf(page)))
+  if (!rows) throw new Error('no rows')
+  return rows
+}
+
+async function deleteOneByOne(page: BillEditPage, rows: readonly JsonMap[]) {
+  const { list } = rowsOf(page)
+  for (const row of rows) {
+    const actions = list.options.rowActions?.(row) ?? []
+    await actions.find(({ title }) => title === 'common.delete')?.action?.()
+  }
+}
+
+async function deleteAtOnce(page: BillEditPage, rows: readonly JsonMap[]) {
+  const { list } = rowsOf(page)
+  await list.refresh()
+  for (const row of rows) list.selection.toggleRow(Number(row[goodsOf(page).keyField]))
+  list.options.batchActions?.()[0]?.action?.()
+  await vi.waitFor(() => expect(list.selection.isActive).toBe(false))
+}
+
+/** The fees, the discount and the number of files. */
+const restOf = (page: BillEditPage) => [
+  partOf(page.bill, 'fee')
+    .recordsOf()
+    .map(({ amount }) => amount),
+  partOf(page.bill, 'cost').recordsOf()[0]?.discountamt,
+  partOf(page.bill, 'attachment').filesOf().length,
+]
+
+test.each([
+  ['one by one', deleteOneByOne],
+  ['at once', deleteAtOnce],
+  ['by "Clear"', (page: BillEditPage) => rowsOf(page).clearDetailRows()],
+])(
+  'what came with goods goes with them after one question, and comes back: %s',
+  async (_, take) => {
+    makeQuotations()
+    const page = await makeContract()
+    const before = restOf(page)
+    expect(before).toEqual([[460], 46, 2])
+    await take(page, goodsOf(page).recordsOf())
+    expect(goodsOf(page).recordsOf()).toEqual([])
+    const details = expect.arrayContaining([
+      expect.stringMatching(/ 46$/),
+      expect.stringMatching(/ 460$/),
+    ])
+    expect(told()).toEqual([{ details }])
+    expect(restOf(page)).toEqual([[], 0, 0])
+
+    type(page.head, { remark: 'mine' })
+    await add(page, 592)
+    expect(restOf(page)).toEqual(before)
+    expect(page.head.data.remark).toBe('mine')
+  },
+)
+
+test('goods of one quotation leave what belongs to the other one, and what the user has changed', async () => {
+  makeQuotations()
+  const page = await makeContract()
+  const own = goodsOf(page).recordsOf()
+  await add(page, 593)
+  expect(restOf(page)).toEqual([[460, 480], 94, 2])
+  await deleteAtOnce(page, goodsOf(page).recordsOf().slice(own.length))
+  expect(restOf(page)).toEqual([[460], 46, 2])
+  type(firstOf(page, 'fee'), { amount: '500' })
+  await deleteAtOnce(page, own)
+  expect(restOf(page)).toEqual([[500], 0, 0])
+  await add(page, 592)
+  expect(restOf(page)).toEqual([[500], 46, 2])
+})
+
+test('what the user keeps without its goods stays, also beside what another quotation brings', async () => {
+  makeQuotations()
+  const page = await makeContract()
+  answer(false)
+  await rowsOf(page).clearDetailRows()
+  await addGoods(page)
+  await rowsOf(page).clearDetailRows()
+  expect(told()).toHaveLength(1)
+  expect(restOf(page)).toEqual([[460], 46, 2])
+  await add(page, 593)
+  expect(restOf(page)[0]).toEqual([460, 480])
+})
+
+test('an inspection names the purchases whose goods it has', async () => {
+  const orders = server.store.recordsOf(purchase)
+  const [first = {}, second = {}] = orders.heads.filter(({ execstatus }) => execstatus === '1')
+  const { custid, custname, _custname, moneykind } = first
+  orders.put({ ...second, custid, custname, _custname, moneykind })
+  const page = await editBill(inspection, -1, {
+    source: { importKind: 240011, ids: [Number(first.id)] },
+  })
+  const own = goodsOf(page).recordsOf()
+  await add(page, Number(second.id), 240011)
+  await deleteAtOnce(page, own)
+  expect(page.head.data.stockno).toBe(second.stockno)
+  await rowsOf(page).clearDetailRows()
+  expect(textOf(page.head.data.stockno)).toBe('')
+  expect(told()).toEqual([])
+  await add(page, Number(second.id), 240011)
+  expect(page.head.data.stockno).toBe(second.stockno)
+})
