@@ -413,9 +413,10 @@ it('the server hears of all that was read, though it fails at first and more has
   many(12)
   await opening
   // The first page is there, the older ones are still to come.
-  server.disturb('chat/pull', { status: 503, body: '' })
+  const calls = ['chat/pull', 'message/read-status']
+  for (const call of calls) server.disturb(call, { status: 503, body: '' })
   await pause(times.reconnect)
-  server.disturb('chat/pull')
+  for (const call of calls) server.disturb(call)
   const { messages } = chat.conversationWith('xuhan', { user_code: 'demo' })
   await vi.waitFor(() => expect(messages.some(({ unreadBy }) => unreadBy.has('demo'))).toBe(false))
 })

@@ -97,6 +97,11 @@ export class FormulaCalculator implements Calculation {
     return this.entries.get(field) === 0
   }
 
+  /** Whether the formula that fills the field asks what it holds. */
+  readsItself(target: FormulaParameter) {
+    return this.groups.flat().some((formula) => formula.target === target && formula.readsItself)
+  }
+
   /** The field holds what a formula has found in another version of the record. */
   takeResult(field: FormulaField) {
     this.entries.set(field, 0)

@@ -112,6 +112,12 @@ export class FormulaEngine {
     await this.calculate()
   }
 
+  /** Whether the formula of a field only fills it where it is empty, for example. */
+  keepsWhatItFinds({ block, fieldName }: ImportFieldValue) {
+    const parameter = this.calculator?.findCursor(block)?.findParameter(fieldName)
+    return !!parameter && !!this.calculator?.readsItself(parameter)
+  }
+
   /** Empties fields: formulas that keep what they find there fill them anew. */
   async fillAnew(fields: readonly ImportFieldValue[]) {
     const filling = this.calculateAfterImport(async (values) => {

@@ -84,8 +84,6 @@ export class BillImporter implements RuleImports {
   /** By what its catalogue says of them right now. */
   private readonly offers = new Map<number, ImportOffer>()
   private isChoosing = false
-  /** Whether another bill has come into this one as a whole: not only its goods, nor a customer with his terms. */
-  private hasTakenBill = false
   /** How many goods there were for others. */
   left = new LeftGoods()
   /** Where its goods come from. */
@@ -291,9 +289,7 @@ export class BillImporter implements RuleImports {
   }
 
   private rememberSource(node: ImportNode, { records }: ImportWriter, kept: readonly FormField[]) {
-    if (node.table !== this.edited.bill || !node.below.length) return
-    this.hasTakenBill = true
-    if (node.isKept) return
+    if (node.table !== this.edited.bill || !node.below.length || node.isKept) return
     for (const { table, row } of records) {
       if (table instanceof Bill || table.isCard) rememberFilled(row, kept)
     }
@@ -361,7 +357,7 @@ export class BillImporter implements RuleImports {
 
   /** Whether the bill holds already what it says of itself. */
   get isFilled() {
-    return this.hasTakenBill || !this.head.isNew || this.head.isCopy
+    return this.sources.hasSome || !this.head.isNew || this.head.isCopy
   }
 
   private get head() {

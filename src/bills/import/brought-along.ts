@@ -17,6 +17,9 @@ export function rememberFilled(row: RecordRowModel, kept: readonly FormField[]) 
   filled.set(row, { ...row.data, ...Object.fromEntries(before) })
 }
 
+/** The user wants what has come in: it is his own from now on. */
+export const forgetFilled = (row: RecordRowModel) => void filled.delete(row)
+
 export const wasFilledByImport = (row: RecordRowModel) => filled.has(row)
 
 /** What the user has written in a record since an import has filled it, or since it was loaded. */

@@ -7,7 +7,7 @@ import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
-import { findEntriesSince, wasFilledByImport } from './brought-along'
+import { findEntriesSince, forgetFilled, wasFilledByImport } from './brought-along'
 import type { Leftover } from './goods-sources'
 import { bringsOther, findCurrency, hasGoods, tellReplaced } from './mixed-goods'
 import { findCard, keyOfRecord, type ImportNode } from './source-rows'
@@ -154,9 +154,10 @@ function putBack(field: FormField) {
 export function findShares({ kind, table }: BillBlock, records: readonly string[]): Leftover[] {
   const names = Object.entries(kind.rows?.rules ?? {}).filter(([, { isAgreedSum }]) => isAgreedSum)
   const fields = [...table.rows.values()].flatMap((row) =>
-    names.flatMap(([name]) => row.findFormField(name) ?? []),
+    names.map(([name]) => ({ row, field: row.findFormField(name) })),
   )
-  return fields.flatMap((field) => {
+  return fields.flatMap(({ row, field }) => {
+    if (!field) return []
     const { sum, shares } = summedUp.get(field) ?? { sum: 0, shares: [] }
     const others = shares.filter(({ record }) => !records.includes(record))
     const own = shares.filter((share) => !others.includes(share)).map(({ amount }) => amount)
@@ -169,7 +170,7 @@ export function findShares({ kind, table }: BillBlock, records: readonly string[
       summedUp.set(field, { sum: rest, shares: others })
     }
     const text = field.is_visible ? `${field.label} ${formatNumberText(amount)}` : undefined
-    return [{ text, takeOut }]
+    return [{ text, takeOut, keep: () => forgetFilled(row) }]
   })
 }
 

@@ -6,10 +6,19 @@ import { DetailRows } from '@/bills/block-types/rows/detail-rows'
 import inspection from '@/modules/inspection'
 import sale from '@/modules/sale'
 import { showConfirmDialog } from '@/ui/dialogs'
+import { pages } from '@/ui/page-stack/pages'
 import { purchase } from '../../../sample-server/data/modules/purchase.ts'
 import { quotation } from '../../../sample-server/data/modules/quotation.ts'
+import { sale as saleData } from '../../../sample-server/data/modules/sale.ts'
 import { partOf } from '../../../tests/unit/bill-parts.ts'
-import { addGoods, editBill, firstOf, goodsOf, type } from '../../../tests/unit/edited-bill.ts'
+import {
+  addGoods,
+  choose,
+  editBill,
+  firstOf,
+  goodsOf,
+  type,
+} from '../../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import type { BillEditPage } from '../edit/bill-edit-page'
 
@@ -17,6 +26,8 @@ vi.mock('@/ui/dialogs', async (original) => ({
   ...(await original<object>()),
   showConfirmDialog: vi.fn(),
 }))
+
+vi.spyOn(pages, 'push').mockResolvedValue(undefined)
 
 const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'boss'))
@@ -126,6 +137,18 @@ test('goods of one quotation leave what belongs to the other one, and what the u
   expect(restOf(page)).toEqual([[500], 46, 2])
 })
 
+test('goods in whose place the user has chosen others still belong to their quotation', async () => {
+  makeQuotations()
+  const page = await makeContract()
+  await deleteAtOnce(page, goodsOf(page).recordsOf().slice(1))
+  const row = firstOf(page)
+  await page.edited.prepareRow(goodsOf(page), row)
+  await choose(row, 'goodscode', 'K1002')
+  await row.settle()
+  await add(page, 593)
+  expect(restOf(page)).toEqual([[460, 480], 94, 2])
+})
+
 test('what the user keeps without its goods stays, also beside what another quotation brings', async () => {
   makeQuotations()
   const page = await makeContract()
@@ -137,6 +160,27 @@ test('what the user keeps without its goods stays, also beside what another quot
   expect(restOf(page)).toEqual([[460], 46, 2])
   await add(page, 593)
   expect(restOf(page)[0]).toEqual([460, 480])
+  // Whatever comes once more is there once.
+  await add(page, 592)
+  expect(restOf(page)[0]).toEqual([480, 460])
+})
+
+test('what came with goods is still known when a colleague has saved the same contract', async () => {
+  makeQuotations()
+  await (await makeContract()).save()
+  const id = Number(server.store.recordsOf(saleData).all.at(-1)?.id)
+  const [theirs, mine] = [await editBill(sale, id), await editBill(sale, id)]
+  const own = goodsOf(mine).recordsOf().length
+  await add(mine, 593)
+  type(theirs.head, { remark: 'theirs' })
+  await theirs.save()
+  server.disturb('sale/save', { status: 500 })
+  await mine.save()
+  server.disturb('sale/save')
+  expect(mine.head.data.remark).toBe('theirs')
+  expect(restOf(mine).slice(0, 2)).toEqual([[460, 480], 94])
+  await deleteAtOnce(mine, goodsOf(mine).recordsOf().slice(own))
+  expect(restOf(mine).slice(0, 2)).toEqual([[460], 46])
 })
 
 test('an inspection names the purchases whose goods it has', async () => {
@@ -156,4 +200,16 @@ test('an inspection names the purchases whose goods it has', async () => {
   expect(told()).toEqual([])
   await add(page, Number(second.id), 240011)
   expect(page.head.data.stockno).toBe(second.stockno)
+})
+
+test('a contract has no currency any more if it had only that of its goods', async () => {
+  const page = await editBill(sale)
+  const { imports } = page.edited
+  await imports.loadSchemes(goodsOf(page))
+  vi.mocked(pages.push).mockResolvedValueOnce({ ids: ['595'] })
+  const entries = imports.buildImportMenuItems(goodsOf(page))
+  await entries.find(({ title }) => title === '仅导入报价单货品')?.action?.()
+  await vi.waitFor(() => expect(page.head.data.moneykindid).toBe('3'))
+  await rowsOf(page).clearDetailRows()
+  expect(page.head.data.moneykindid).toBeUndefined()
 })

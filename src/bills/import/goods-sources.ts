@@ -9,6 +9,7 @@ import { Bill } from '../model/bill'
 import type { BillBlock } from '../model/bill-block'
 import { findShares } from './brought-amounts'
 import type { ImportWriter } from './import-writer'
+import { giveUpCurrency } from './kept-values'
 import { addNumbers, dropNumbers } from './listed-numbers'
 import { hasGoods } from './mixed-goods'
 import {
@@ -27,13 +28,14 @@ const TOLD_FIELDS = 4
 interface GoodsSource {
   /** As it was imported. */
   readonly record: ImportNode
-  /** The guids of its goods, and the field in which those of the bill keep them. */
-  readonly goods: ReadonlySet<string>
-  readonly origin: string
+  /** The guids of its goods, there and here: copies keep those there, and rows for which others are chosen their own. */
+  goods: ReadonlySet<string>
+  /** The field in which goods keep the guid there. */
+  readonly origin: string | undefined
   /** The guids of the rows and files that have come beside them, with the keys that these have in the record. */
   readonly beside: ReadonlyMap<string, string>
   /** Its goods have gone, and the user knows what they have left. */
-  isSettled?: true
+  isSettled?: boolean
   /** What was taken out with them, by those keys: it comes back with them. */
   gone?: ReadonlySet<string> | undefined
 }
@@ -45,19 +47,25 @@ export interface Leftover {
   /** That of a row or a file. */
   guid?: string
   takeOut(): void
+  /** The user wants it without the goods, too. */
+  keep?(): void
 }
 
 /** Goods and what is beside them are known by their guids, which they keep in a newer version of the bill. */
 export class GoodsSources {
   private readonly sources = new Map<string, GoodsSource>()
-  /** Whether the bill was filled anew since it was opened: nothing in it belongs to the goods that it had then. */
-  isAnew = false
+  /** The one that has filled the bill while it was open: what had come before has nothing to do with its head. */
+  filledBy: string | undefined
 
-  /** The guids of goods whose records are in the bill, also if these goods have gone: the first one has filled its head. */
+  /** Whether another bill has come into this one as a whole: not only its goods, nor a customer with his terms. */
+  get hasSome() {
+    return this.sources.size > 0
+  }
+
+  /** The guids of goods to which the bill is made, also if they have gone. */
   findKnown(bill: Bill) {
-    const sources = [...this.sources.values()]
-    const known = hasGoods(bill) ? sources : sources.slice(0, 1)
-    return known.flatMap(({ goods }) => [...goods])
+    const first = hasGoods(bill) ? undefined : this.sources.get(this.filledBy ?? '')
+    return (first ? [first] : [...this.sources.values()]).flatMap(({ goods }) => [...goods])
   }
 
   /** What comes with goods of a record that has been there before: only what has gone with them. */
@@ -73,8 +81,9 @@ export class GoodsSources {
 
   /** A record is about to come in. The bill names it once for its goods: the user may have written that otherwise since. */
   makeReady(bill: Bill, record: ImportNode) {
-    if (!record.isKept) this.makeRoom(bill)
-    const known = this.sources.get(keyOfRecord(record))
+    const key = keyOfRecord(record)
+    const known = this.sources.get(key)
+    if (!record.isKept) this.makeRoom(bill, key)
     const isNamed = !!known && isThere(known, bill)
     const isAdded = record.isKept || hasGoods(bill)
     if (isAdded && !isNamed && findGoods(record)?.rows.length) addNumbers(bill, record)
@@ -84,9 +93,8 @@ export class GoodsSources {
   remember(heads: ImportNode, node: ImportNode, { records, beside }: ImportWriter) {
     const goods = findGoods(node)
     if (!goods) return
-    const origin = findOrigin(goods)
     const added = records.filter(({ table, isAdded }) => isAdded && table === goods.table)
-    const guids = guidsIn(origin ? goods.rows : added.map(({ row }) => row.data), 'recguid')
+    const guids = guidsIn([...goods.rows, ...added.map(({ row }) => row.data)], 'recguid')
     const isWhole = node.table instanceof Bill
     for (const row of heads.rows) {
       const record = { ...heads, rows: [row] }
@@ -97,7 +105,7 @@ export class GoodsSources {
       this.sources.set(key, {
         record,
         goods: new Set([...(known?.goods ?? []), ...guids]),
-        origin: origin ?? 'recguid',
+        origin: findOrigin(goods),
         beside: new Map([...(known?.beside ?? []), ...beside]),
         gone: isWhole ? undefined : known?.gone,
       })
@@ -108,20 +116,25 @@ export class GoodsSources {
   async follow(bill: Bill) {
     // Some have come without goods, as others had them all.
     const left = this.findLeft(bill).filter(({ goods }) => goods.size > 0)
+    giveUpCurrency(bill)
     dropNumbers(bill, left.map(recordOf), this.findThere(bill).map(recordOf))
     for (const source of left) source.isSettled = true
-    const details = this.findLeftovers(left, bill).flatMap(({ text }) => text ?? [])
+    const leftovers = this.findLeftovers(left, bill)
+    const details = leftovers.flatMap(({ text }) => text ?? [])
     const question = translateKey('common.goods_left_over')
     const isKept = details.length && (await showConfirmDialog(question, { details })) !== 'yes'
-    if (!isKept) this.takeOut(left, bill)
+    if (isKept) for (const { keep } of leftovers) keep?.()
+    else this.takeOut(left, bill)
   }
 
-  /** What is left of others gives way to a record that fills the bill, unless the user has kept it. */
-  private makeRoom(bill: Bill) {
+  /** What is left of goods gives way to a record that comes as a whole. Of others the user may have kept it. */
+  private makeRoom(bill: Bill, key: string) {
+    const known = this.sources.get(key)
+    if (known) known.isSettled = false
     this.takeOut(this.findLeft(bill), bill)
     if (hasGoods(bill)) return
-    this.sources.clear()
-    this.isAnew = true
+    for (const source of this.sources.values()) source.goods = new Set()
+    this.filledBy = key
   }
 
   private findThere(bill: Bill) {
@@ -165,10 +178,11 @@ export class GoodsSources {
 
 const recordOf = ({ record }: GoodsSource) => record
 
-const isThere = ({ goods, origin }: GoodsSource, { blocks }: Bill) =>
-  blocks.some(
-    (block) => block.kind.goods && block.recordsOf().some((row) => goods.has(textOf(row[origin]))),
-  )
+const isThere = ({ goods, origin = '' }: GoodsSource, { blocks }: Bill) =>
+  blocks
+    .filter(({ kind }) => kind.goods)
+    .flatMap((block) => block.recordsOf())
+    .some((row) => [row.recguid, row[origin]].some((guid) => goods.has(textOf(guid))))
 
 const findRows = (block: BillBlock, isLeft: (guid: string) => boolean): Leftover[] =>
   [...block.table.rows.values()].flatMap((row) => {

@@ -134,7 +134,7 @@ export class ImportLoader {
     const here = guidsIn(table.recordsOf(), origin)
     if (tellOtherOwners(this.bill, records).length) return here
     const removed = [...table.table.removedRows.values()].map(({ data }) => data)
-    const former = this.sources?.isAnew ? [] : guidsIn(removed, origin)
+    const former = this.sources?.filledBy ? [] : guidsIn(removed, origin)
     return new Set([...here, ...former, ...(this.sources?.findKnown(this.bill) ?? [])])
   }
 }

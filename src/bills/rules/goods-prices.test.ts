@@ -122,10 +122,16 @@ test.each(['a new row', 'a stored row', 'a row whose former number was taken out
   },
 )
 
-test.each(['yes', 'no'] as const)(
-  'another size of the same product leaves a typed price if the user wants to keep it: %s',
-  async (answer) => {
-    const page = await editBill(task)
+test.each([
+  { from: 'the product', module: task, answer: 'yes' },
+  { from: 'the product', module: task, answer: 'no' },
+  { from: 'a formula that keeps what it finds', module: sale, answer: 'yes' },
+  { from: 'a formula that keeps what it finds', module: sale, answer: 'no' },
+] as const)(
+  'another size, with a price from $from, leaves a typed one if the user wants to keep it: $answer',
+  async ({ module, answer }) => {
+    const page = await editBill(module)
+    if (module === sale) await chooseCurrency(page, 'USD')
     const row = await addGoods(page)
     await chooseProduct(page, row, 'G1299')
     await chooseSize(row, 'G1299-2')
@@ -139,6 +145,32 @@ test.each(['yes', 'no'] as const)(
     expect(row.data).toMatchObject({ specno: 'G1299-2', price: answer === 'yes' ? 20 : listed })
   },
 )
+
+async function openFirstGoods(page: BillEditPage) {
+  const row = page.head.isNew ? await addGoods(page) : firstOf(page)
+  await page.edited.prepareRow(goodsOf(page), row)
+  return row
+}
+
+test.each([
+  { kind: 'new', id: -1 },
+  { kind: 'stored', id: 2988 },
+])('$kind goods that are given away stay free in another size', async ({ id }) => {
+  let page = await editBill(sale, id)
+  await chooseCurrency(page, 'USD')
+  let row = await openFirstGoods(page)
+  await chooseProduct(page, row, 'G1299')
+  type(row, { price: '0' })
+  if (id > 0) {
+    await page.save()
+    page = await editBill(sale, id)
+    row = await openFirstGoods(page)
+  }
+  await chooseSize(row, 'G1299-2')
+  expect(row.data).toMatchObject({ specno: 'G1299-2', price: 0, amount: 0 })
+  await chooseProduct(page, row, 'K1049')
+  expect(row.data.price).toBe(await listPrice('USD', 'K1049'))
+})
 
 test('a price that was proposed before a colleague has changed the currency is so anew', async () => {
   const [mine, theirs] = [await editBill(sale, 2987), await editBill(sale, 2987)]

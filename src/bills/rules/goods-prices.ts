@@ -60,21 +60,23 @@ export async function proposePricesAnew(bill: Bill, engine: FormulaEngine | unde
   if (proposed.length) await engine?.fillAnew(proposed)
 }
 
+/** Goods that came with a price of 0 into a bill without a currency: they only have none yet. */
+const unpriced = new WeakSet<RecordRowModel>()
+
+const isGivenAway = (price: FormField, row: RecordRowModel, engine: FormulaEngine | undefined) =>
+  price.value === 0 &&
+  !engine?.isCalculated(price) &&
+  (price.isChangedByUser || (!unpriced.has(toRaw(row)) && isAgreed(price, row)))
+
 /** Formulas propose a price wherever they find none, but what is given away stays so, whatever happens to the currency. */
 export function keepFreeGoods(bill: Bill, engine: FormulaEngine) {
   const hasCurrency = () => currenciesOf(bill).some(({ name }) => !!bill.head?.data[name])
-  /** A 0 that came with goods for a bill without a currency only means that they have no price yet. */
-  const unpriced = new WeakSet<RecordRowModel>()
   for (const { table } of withBlocksBelow(bill.blocks).filter(({ kind }) => kind.goods)) {
     table.onRowCreated((row) => void (hasCurrency() || unpriced.add(toRaw(row))))
   }
-  const isFree = ({ row, price }: { row: RecordRowModel; price: FormField }) =>
-    price.value === 0 &&
-    !engine.isCalculated(price) &&
-    (price.isChangedByUser || (!unpriced.has(toRaw(row)) && isAgreed(price, row)))
   engine.keepInRows(() =>
     pricesIn(bill)
-      .filter(isFree)
+      .filter(({ price, row }) => isGivenAway(price, row, engine))
       .map(({ price }) => price),
   )
 }
@@ -161,15 +163,20 @@ export async function settlePrice(
   const goods = rememberGoods(row)
   const isOfAnother = Number(goods.productid) > 0 && textOf(goods.productid) !== textOf(productId)
   const isFree = isOfAnother || !!engine?.isCalculated(price)
-  const agreed = !isFree && isAgreed(price, row) ? price.value : undefined
+  // There may just be none yet where it is 0.
+  const isOwn = price.value === 0 ? isGivenAway(price, row, engine) : isAgreed(price, row)
+  const agreed = !isFree && isOwn ? price.value : undefined
   let isWritten = false
   const stop = row.onFieldChange(({ field }) => void (isWritten ||= field === price))
   await bring().finally(stop)
   // The next choice sees to it.
   if (formerGoods.get(row) !== goods) return undefined
   formerGoods.delete(row)
-  if (isWritten) return agreed && offerAgreedPrice(price, agreed)
-  return isFree && engine?.fillAnew([{ block, row, fieldName: PRICE }])
+  const place = { block, row, fieldName: PRICE }
+  // As long as there is a price, such a formula doesn't tell what this size costs.
+  const isHeldBack = !!agreed && price.is_visible && engine?.keepsWhatItFinds(place)
+  if (!isWritten && (isFree || isHeldBack)) await engine?.fillAnew([place])
+  return agreed !== undefined && offerAgreedPrice(price, agreed, engine)
 }
 
 /** Whether a price is more than that of the product which was chosen before. */
@@ -179,13 +186,18 @@ function isAgreed({ assigned, cause }: FormField, { isNew, isCopy, data }: Recor
   return !isNew || isCopy || !isFromProduct
 }
 
-/** Another size of the same product has brought its own price. */
-async function offerAgreedPrice(price: FormField, agreed: FieldValue) {
+/** Another size of the same product has brought its own price. What is given away stays so. */
+async function offerAgreedPrice(
+  price: FormField,
+  agreed: FieldValue,
+  engine: FormulaEngine | undefined,
+) {
   const { cause, value, text } = price
-  // Without a cause it was typed meanwhile.
-  if (!cause || value === agreed) return
+  const isTyped = value !== undefined && !cause && !engine?.isCalculated(price)
+  if (isTyped || value === agreed) return
   const question = translateKey('common.keep_price', textOf(agreed), text)
-  const isKept = !value || (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'
+  const isKept =
+    !value || !agreed || (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'
   // Whoever has discarded the row has the former one back.
   if (isKept && price.value === value) price.setFormFieldValue(agreed)
 }

@@ -1,6 +1,5 @@
 import { onAppEvent } from '@/core/events'
 import type { JsonMap } from '@/core/json'
-import { debugLog } from '@/core/log'
 import { pause } from '@/core/pause'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase, reasonOf } from '@/core/text'
@@ -321,12 +320,10 @@ export class Conversation extends Page {
       message_type: 3,
       is_read: true,
     }))
-    try {
-      await this.session.postForResult('message/read-status', { messages: read })
-      // It may have been asked for just before.
-      void this.recent.follow()
-    } catch (error) {
-      debugLog(error)
-    }
+    const tell = () => this.session.postForResult('message/read-status', { messages: read })
+    // Else they would stay news on the user's other devices.
+    await persist(tell, () => this.session.signal.aborted)
+    // It may have been asked for just before.
+    void this.recent.follow()
   }
 }

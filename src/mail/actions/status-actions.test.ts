@@ -31,13 +31,24 @@ it.each([
   },
 )
 
+it('leaves the mail of a blocked sender to a colleague who has got it meanwhile', async () => {
+  vi.spyOn(panels, 'show').mockResolvedValue('yes')
+  const user = users.find(({ code }) => code === 'demo')
+  const stored = user && (await server.store.mail.mailsOf(user)).at(-1)
+  const mail = stored && (await fetchMailById(session, stored.id))
+  if (!mail) throw new Error('no mail')
+  stored.op_code = 'xuhan'
+  await blockMail(mail, 'sender', () => {})
+  expect(stored.group_id).toBe(mail.group_id)
+})
+
 it.each([
-  ['sent', { group_id: boxIds.sent, sent: '1' }],
-  ['rewritten', { file_guid: 'other' }],
-  ['given to a colleague', { op_code: 'xuhan' }],
+  ['sent', { group_id: boxIds.sent, sent: '1' }, false],
+  ['rewritten', { file_guid: 'other' }, false],
+  ['given to a colleague', { op_code: 'xuhan' }, true],
 ])(
   'a mail that has been %s elsewhere is not deleted before the user has seen that',
-  async (_, change) => {
+  async (_, change, hasLeft) => {
     vi.spyOn(panels, 'show').mockResolvedValue('yes')
     const user = users.find(({ code }) => code === 'demo')
     const [stored] = user ? await server.store.mail.mailsOf(user) : []
@@ -46,7 +57,7 @@ it.each([
     const mail = await fetchMailById(session, stored.id)
     if (!mail) throw new Error('no mail')
     Object.assign(stored, change)
-    expect(await confirmAndDeleteMail(mail)).toBe(false)
+    expect(await confirmAndDeleteMail(mail)).toBe(hasLeft)
     expect(overlay.content?.text).toBe('mail.changed_meanwhile')
     expect(stored).toMatchObject(change)
     expect(await confirmAndDeleteMail(mail)).toBe(true)

@@ -2,13 +2,12 @@ import { formatDateTimeText } from '@/core/dates'
 import { fewAtATime } from '@/core/few-at-a-time'
 import type { JsonMap } from '@/core/json'
 import { currentSession } from '@/core/session'
-import { equalsIgnoringCase } from '@/core/text'
 import { asQuestion, translateKey } from '@/core/translations'
 import { pickDateTimeValue, showConfirmDialog } from '@/ui/dialogs'
 import { showWarningToast } from '@/ui/overlay'
 import { runOperation } from '@/ui/overlay/run-operation'
 import { extractAngleBracketAddress } from '../mime/addresses'
-import { findMailById, isDeleted, isSameText } from '../record/fetch-mail'
+import { findMailById, isDeleted, isGivenAway, isSameText } from '../record/fetch-mail'
 import { boxIds, type MailRecord } from '../record/mail-record'
 import { pickMailLabel } from '../labels/labels'
 
@@ -77,28 +76,31 @@ export async function blockMail(
     what === 'sender' ? extractAngleBracketAddress(from_addr ?? '') : (subject ?? '').trim()
   const group_id = isDeleted(mail) ? boxIds.destroyed : boxIds.deleted
   const deletion = { delete: true, mail_id: id, group_id }
-  const data = {
-    type: what === 'sender' ? 0 : 1,
-    content,
-    shared: false,
-    ...(answer === 'yes' && deletion),
+  const data = { type: what === 'sender' ? 0 : 1, content, shared: false }
+  const block = async () => {
+    const session = currentSession()
+    const now = answer === 'yes' && (await findMailById(session, id ?? 0))
+    // A colleague who has got it meanwhile keeps it.
+    const isDeletable = now && !isGivenAway(now, mail)
+    return session.postForResult('mail/block', { ...data, ...(isDeletable && deletion) })
   }
-  const block = () => currentSession().postForResult('mail/block', data)
   const isDone = await runOperation(block, { done: operationDone() })
   if (isDone && answer === 'yes') onListChanged()
 }
 
-/** Asks first; answers whether the mail is gone. */
+/** Asks first; answers whether the mail is gone, were it only to a colleague, who would lose it by another try. */
 export async function confirmAndDeleteMail(mail: MailRecord) {
   const question = asQuestion(translateKey('mail.confirm_delete_mail'))
   if ((await showConfirmDialog(question, { showCancel: true })) !== 'yes') return false
-  return runOperation(
+  const before = { ...mail }
+  const isDone = await runOperation(
     async () => {
       const remove = () => currentSession().postForResult('mail/delete', { id: mail.id })
       return (await deleteAsSeen([mail], remove)).length > 0
     },
     { done: operationDone() },
   )
+  return isDone || isGivenAway(mail, before)
 }
 
 /**
@@ -114,9 +116,9 @@ export async function deleteAsSeen(
   const seen = await fewAtATime(mails, async (mail) => {
     const now = await findMailById(session, mail.id ?? 0)
     const wasDraft = mail.in_out === '1' && mail.sent !== '1'
-    const isGivenAway = now && mail.op_code && !equalsIgnoringCase(now.op_code, mail.op_code)
     const isRewritten = now && wasDraft && (now.sent === '1' || !isSameText(now, mail))
-    return { mail, now, stays: (isGivenAway || isRewritten) && !isDeleted(now) }
+    const isElsewhere = now && isGivenAway(now, mail)
+    return { mail, now, stays: (isElsewhere || isRewritten) && !isDeleted(now) }
   })
   const changed = seen.filter(({ stays }) => stays)
   const others = seen.filter(({ stays }) => !stays)

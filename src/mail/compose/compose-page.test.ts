@@ -12,6 +12,7 @@ import { shownMailAddress } from '../accounts/masking'
 import { fetchMailById } from '../record/fetch-mail'
 import { boxIds, type MailRecord } from '../record/mail-record'
 import { sendStoredMail } from '../send/stored-mail'
+import type { MailComposeArgs } from './compose-args'
 
 const server = await connectSampleServer()
 const mailServer = await startMailServer()
@@ -29,8 +30,9 @@ const ask = vi.spyOn(panels, 'show').mockImplementation(async ({ props }) => {
 })
 beforeEach(() => void ask.mockClear())
 
-async function write(subject: string) {
-  const page = new MailComposePage({ to: 'buyer@example.com', subject, body: 'ten mugs' }, () => {})
+async function write(subject: string, more: MailComposeArgs = {}) {
+  const args = { to: 'buyer@example.com', subject, body: 'ten mugs', ...more }
+  const page = new MailComposePage(args, () => {})
   await page.start()
   return page
 }
@@ -277,14 +279,18 @@ it('an address that was hidden where it was chosen stays so, whatever becomes of
   for (const path of ['customer/get', 'customer/contact']) server.disturb(path)
 })
 
-it('a list of the drafts shows what has been written above it', async () => {
+it('a list of the drafts, and one of the customer, shows what has been written above it', async () => {
+  const ofCustomer = new MailListPage({ customer_id: 7 })
+  await ofCustomer.start()
   const list = new MailListPage()
   await list.prepareBoxes()
   const drafts = list.boxes.mainRootBox?.children.find(({ groupCode }) => groupCode === -3)
   if (!drafts) throw new Error('no drafts')
   await list.openBox(drafts)
-  const page = await write('above a list')
+  const page = await write('above a list', { customer_id: 7 })
   await page.save()
-  const subjects = () => list.rows.list.rows.map(({ subject }) => subject)
-  await vi.waitFor(() => expect(subjects()).toContain('above a list'))
+  for (const { rows } of [list, ofCustomer]) {
+    const subjects = () => rows.list.rows.map(({ subject }) => subject)
+    await vi.waitFor(() => expect(subjects()).toContain('above a list'))
+  }
 })

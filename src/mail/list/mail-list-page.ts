@@ -217,10 +217,15 @@ export class MailListPage extends Page {
 
   /** On top, and without losing the place for it. */
   private async showWritten({ id }: MailWritten) {
-    const { session, boxes, operator, rows } = this
+    const { session, boxes, operator, owner, rows } = this
     const mail = await findMailById(session, id)
-    const isShown = mail?.group_id === boxes.selected?.groupCode
-    if (mail && isShown && equalsIgnoringCase(mail.op_code, operator)) rows.list.putRow(mail)
+    if (!mail) return
+    // All that there is of a customer lies in his box, whoever has written it.
+    const isShown =
+      owner.customer_id && boxes.selected === boxes.customerBox
+        ? mail.cust_id === owner.customer_id
+        : mail.group_id === boxes.selected?.groupCode && equalsIgnoringCase(mail.op_code, operator)
+    if (isShown) rows.list.putRow(mail)
   }
 
   /** Answers whether the boxes are there; what the page could not get at its start, accounts too, it gets now. */

@@ -76,6 +76,22 @@ it('what is done in one list shows in the one below it, too', async () => {
   }
 })
 
+it.each([
+  ['has been sent', { in_out: '1', sent: '1', group_id: boxIds.sent }],
+  ['a colleague has got', { op_code: 'xuhan' }],
+])('what %s meanwhile leaves the list, and no second try deletes it', async (_, change) => {
+  const list = newList()
+  await list.loadMore()
+  const [row] = list.rows
+  const stored = server.store.mail.findAny(row?.id ?? 0)
+  if (!row || !stored) throw new Error('no mail')
+  Object.assign(row, { in_out: '1', sent: '0' })
+  Object.assign(stored, change)
+  await list.options.rowActions?.(row)[0]?.action?.()
+  expect(stored).toMatchObject(change)
+  expect(list.rows.includes(row)).toBe(false)
+})
+
 it('an account stays chosen when an older answer tells of them once more', async () => {
   const page = new MailListPage()
   const release = server.hold('mail/get-pop3')

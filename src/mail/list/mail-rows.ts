@@ -19,6 +19,7 @@ import { showMailActionSheet } from '../actions/mail-action-sheet'
 import { isMailOwnedByCurrentUser } from '../record/mail-owner'
 import { deleteAsSeen, operationDone } from '../actions/status-actions'
 import { mailService } from '../mail-service'
+import { isGivenAway } from '../record/fetch-mail'
 import { isPinned, parseMailRecord, type MailRecord } from '../record/mail-record'
 
 /** Told to all lists: what is done among the results of a search concerns the one below them, too. */
@@ -92,12 +93,11 @@ export class MailRows extends Model {
 
   /** What became of the mail there decides whether it still belongs here. */
   private async openMailFromList(mail: MailRecord) {
-    const { group_id } = mail
+    const before = { ...mail }
     const wasForApproval = isMailOwnedByCurrentUser(mail)
     const hasLeft = await pages.push<boolean>('/mail/view', mail)
-    const hasMoved = mail.group_id !== group_id
     const isJudged = wasForApproval && !isMailOwnedByCurrentUser(mail)
-    tell([mail], hasLeft || hasMoved || isJudged ? 'gone' : 'edited')
+    tell([mail], hasLeft || hasMoved(mail, before) || isJudged ? 'gone' : 'edited')
   }
 
   private follow({ mails, change }: MailsChanged) {
@@ -127,11 +127,12 @@ export class MailRows extends Model {
   }
 
   private showRowActionMenu(mail: MailRecord) {
+    const before = { ...mail }
     return showMailActionSheet(mail, {
       from: 'list',
       rules: this.rules,
       onListChanged: () => tell([mail], 'gone'),
-      onMailChanged: () => tell([mail], 'edited'),
+      onMailChanged: () => tell([mail], hasMoved(mail, before) ? 'gone' : 'edited'),
     })
   }
 
@@ -193,13 +194,20 @@ export class MailRows extends Model {
   }
 
   private async deleteMails(mails: readonly MailRecord[]) {
+    const before = new Map(mails.map((mail) => [mail, { ...mail }]))
     const gone = await deleteAsSeen(mails, (id) =>
       this.session.postForResult('mail/batch-delete', { id }),
     )
-    tell(gone, 'gone')
+    // Another try would delete what it has shown to be somewhere else, such as a draft that has been sent.
+    const moved = [...before].filter((entry) => hasMoved(...entry)).map(([mail]) => mail)
+    tell([...gone, ...moved], 'gone')
     return gone.length === mails.length
   }
 }
+
+/** Others, or another device, may have put a mail elsewhere, which shows once it is brought up to date. */
+const hasMoved = (mail: MailRecord, before: MailRecord) =>
+  mail.group_id !== before.group_id || isGivenAway(mail, before)
 
 const tell = (mails: readonly MailRecord[], change: MailsChanged['change']) =>
   fireAppEvent(new MailsChanged(mails, change))

@@ -2,6 +2,7 @@ import { shallowReactive } from 'vue'
 import { isJsonMap } from '@/core/json'
 import { RequestError } from '@/core/requests'
 import { currentSession, type UserSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
 import { translateKey } from '@/core/translations'
 import { boxIds, parseMailRecord, type MailRecord } from './mail-record'
 
@@ -22,6 +23,10 @@ export async function findMailById(session: UserSession, id: number, signal?: Ab
 
 export const isDeleted = ({ group_id }: MailRecord) =>
   group_id === boxIds.deleted || group_id === boxIds.destroyed
+
+/** Whether a colleague has got a mail since. Not every list of a server tells who has it. */
+export const isGivenAway = (now: MailRecord, { op_code }: MailRecord) =>
+  !!op_code && !equalsIgnoringCase(now.op_code, op_code)
 
 /** Each of them makes another mail of it. */
 const written = ['file_guid', 'subject', 'to_addr', 'cc_addr', 'bcc_addr', 'attached'] as const

@@ -108,6 +108,14 @@ test('a contact with a customer reminds who wrote it down, once and until it is 
   const data = { bill_id: Number(record.id) }
   const stored = await currentSession().loadData('contact_info/get', { data })
   expect(stored).toMatchObject({ occasion: 'Canton Fair, spring', isfinished: 1, reminded: '0' })
+
+  // There is more to say to him after all.
+  const another = await open(contactInfo, Number(record.id))
+  another.enter('remindtime', minutes(10))
+  await another.page.save()
+  expect(await remindersOf('xuhan')).toEqual([])
+  vi.setSystemTime(Date.now() + 20 * 60_000)
+  expect(await remindersOf('xuhan')).toHaveLength(1)
   vi.useRealTimers()
 })
 

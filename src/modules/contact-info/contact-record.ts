@@ -29,8 +29,12 @@ const contactRecord = {
   },
   rules: {
     remindtime: {
-      run: ({ field: { row, value } }) =>
-        row.findFormField('reminded')?.setFormFieldValue(value !== undefined),
+      run({ field: { row, value } }) {
+        const isSet = value !== undefined
+        row.findFormField('reminded')?.setFormFieldValue(isSet)
+        // Nobody is reminded of what is done.
+        if (isSet) row.findFormField('isfinished')?.setFormFieldValue(false)
+      },
     },
   },
 } satisfies EditRules
