@@ -208,7 +208,7 @@ export class ApprovalList extends Model implements RecordListener {
       this.loadRowsOfModule().catch((error) => debugLog('loadRowsOfModule: ', error)),
     ])
     const { pageCounts, rows, signal } = request
-    // Further pages count nothing.
+    // Further pages may count only what is left there.
     const isTold = !rows.length && (pageCounts.row_count > 0 || !entries.length)
     if (isTold && !signal.aborted) this.count = pageCounts.row_count
     return entries

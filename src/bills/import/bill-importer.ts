@@ -19,7 +19,7 @@ import type { BillRules } from '../rules/bill-rules'
 import type { ImportOffer, RecordPlace } from '../model/edit-rules'
 import type { RuleImports } from '../model/field-rule'
 import { choiceOf } from '../rules/row-rules'
-import { rememberFilled, withoutOwnTexts } from './brought-along'
+import { rememberFilled } from './brought-along'
 import {
   tellReplacedAmounts,
   withAddedSums,
@@ -38,16 +38,9 @@ import { loadImportInterface, loadImportSchemes, makeProductScheme } from './def
 import type { ImportDetail, ImportScheme, ImportSource } from '../model/import-scheme'
 import { GoodsSources } from './goods-sources'
 import { ImportLoader } from './import-loader'
-import {
-  findAgreed,
-  findOwnRates,
-  findTextsOfFormer,
-  giveUpCurrency,
-  takeUpCurrency,
-} from './kept-values'
+import { findKept, giveUpCurrency, takeUpCurrency } from './kept-values'
 import { ImportWriter, type ImportedRecord } from './import-writer'
 import { LeftGoods } from './left-goods'
-import { findLasting } from './listed-numbers'
 import { lacksStoredGoods, tellOtherOwners, tellRepeatedGoods } from './mixed-goods'
 import {
   countMissingRows,
@@ -204,7 +197,7 @@ export class BillImporter implements RuleImports {
       const source = await choose({ scheme, detail, table })
       if (!source?.ids.length) return
       const owner = table === start ? parent : undefined
-      const writer = new ImportWriter(this.head, owner, { before: withoutOwnTexts(this.head) })
+      const writer = new ImportWriter(this.head, owner)
       const missing = await runJob(translateKey('common.importing'), ({ signal }) =>
         this.importSelectedRows(writer, async () => ({
           table,
@@ -259,23 +252,18 @@ export class BillImporter implements RuleImports {
       if (isOver() || !(await this.isWanted(node, request, heads)) || isOver()) return 0
       const write = () =>
         changeRowsTogether(() => {
-          if (node.table === edited.bill && findGoods(node)) {
-            this.sources.makeReady(edited.bill, heads ?? node)
+          if (node.table === edited.bill && findGoods(node) && !node.isKept) {
+            this.sources.makeRoom(edited.bill, node)
           }
           writer.write(withAddedSums(withoutResults(node), edited.bill))
           if (heads) takeUpCurrency(edited.bill, heads)
           this.tellOrigin(writer.records)
         })
-      if (request.isFromBills) writer.release(findTextsOfFormer(edited.bill, node))
-      writer.keep(edited.bill, findOwnRates(edited.bill, node))
-      if (request.isFromBills && this.isFilled) {
-        writer.keep(edited.bill, findAgreed(edited.bill, node))
-      }
-      writer.keep(edited.bill, findLasting(edited.bill, node))
+      writer.keep(edited.bill, findKept(edited.bill, node, { ...request, isFilled: this.isFilled }))
       const kept = writer.keptFields
       asConsequence(cause, () => edited.rules?.takeUpImport(write, kept))
       this.rememberSource(node, writer, kept)
-      this.sources.remember(heads ?? node, node, writer)
+      this.sources.remember(edited.bill, heads ?? node, node, writer)
       this.left.remember(node, writer.records)
       appendAll(values, writer.values)
       // A record that fails here only lacks what it would have got besides, which the user has to know.

@@ -34,20 +34,6 @@ function valueBeforeUser(row: RecordRowModel, { definition, loadedValue }: FormF
   return left ? left[definition.dataKey] : loadedValue
 }
 
-/**
- * What the head of a bill would hold if the user had written nothing in it: his own words stay when another bill comes in.
- * Choices and numbers, such as the currency and its rate, are those of the goods.
- */
-export function withoutOwnTexts(head: RecordRowModel): JsonMap {
-  const texts = findEntriesSince(head).filter(
-    ({ fieldType, isFromDictionary }) =>
-      !isFromDictionary && !['ftInt', 'ftFloat'].includes(fieldType),
-  )
-  // No field holds null: each of them counts as changed.
-  const former = texts.map(({ definition }) => [definition.dataKey, null])
-  return { ...head.data, ...Object.fromEntries(former) }
-}
-
 /** A row that is filled anew, from another product for example, gets others. */
 export function takeOutBroughtAlong(table: ImportTable, { data }: RecordRowModel) {
   if (!(table instanceof BillBlock) || !table.above || !data.recguid) return

@@ -120,7 +120,8 @@ export function withAddedSums(node: ImportNode, bill: Bill): ImportNode {
   const canAdd = canAddSums(node, bill)
   const below = node.below.map((part) => {
     const sums = new Map<string, string>()
-    for (const amount of amountsOf(part).filter(({ isSum }) => isSum)) {
+    const brought = amountsOf(part).filter(({ isSum, next }) => isSum && next !== undefined)
+    for (const amount of brought) {
       const isAdded = canAdd && isSumOfBoth(amount)
       const sum = sumUpWith(amount, record, isAdded)
       if (isAdded) sums.set(amount.name, `${sum}`)
@@ -151,27 +152,25 @@ function putBack(field: FormField) {
 }
 
 /** The sums in a part that have come with the goods of some records. */
-export function findShares({ kind, table }: BillBlock, records: readonly string[]): Leftover[] {
-  const names = Object.entries(kind.rows?.rules ?? {}).filter(([, { isAgreedSum }]) => isAgreedSum)
-  const fields = [...table.rows.values()].flatMap((row) =>
-    names.map(([name]) => ({ row, field: row.findFormField(name) })),
+export function findShares({ isCard, table }: BillBlock, records: readonly string[]): Leftover[] {
+  const cards = isCard ? [...table.rows.values()] : []
+  return cards.flatMap((card) =>
+    card.fields.flatMap((field) => {
+      const { sum, shares } = summedUp.get(field) ?? { sum: 0, shares: [] }
+      const others = shares.filter(({ record }) => !records.includes(record))
+      const own = shares.filter((share) => !others.includes(share))
+      const amount = own.map((share) => share.amount).reduce(addDecimals, 0)
+      if (!amount || sum !== field.value) return []
+      const takeOut = () => {
+        const rest = addDecimals(sum, -amount)
+        if (rest === field.loadedValue) putBack(field)
+        else field.setFormFieldValue(rest)
+        summedUp.set(field, { sum: rest, shares: others })
+      }
+      const text = field.is_visible ? `${field.label} ${formatNumberText(amount)}` : undefined
+      return [{ text, takeOut, keep: () => forgetFilled(card) }]
+    }),
   )
-  return fields.flatMap(({ row, field }) => {
-    if (!field) return []
-    const { sum, shares } = summedUp.get(field) ?? { sum: 0, shares: [] }
-    const others = shares.filter(({ record }) => !records.includes(record))
-    const own = shares.filter((share) => !others.includes(share)).map(({ amount }) => amount)
-    const amount = own.reduce(addDecimals, 0)
-    if (!amount || sum !== field.value) return []
-    const takeOut = () => {
-      const rest = addDecimals(sum, -amount)
-      if (rest === field.loadedValue) putBack(field)
-      else field.setFormFieldValue(rest)
-      summedUp.set(field, { sum: rest, shares: others })
-    }
-    const text = field.is_visible ? `${field.label} ${formatNumberText(amount)}` : undefined
-    return [{ text, takeOut, keep: () => forgetFilled(row) }]
-  })
 }
 
 /** A newer version of an amount has the same value. */

@@ -183,7 +183,7 @@ test('what came with goods is still known when a colleague has saved the same co
   expect(restOf(mine).slice(0, 2)).toEqual([[460], 46])
 })
 
-test('an inspection names the purchases whose goods it has', async () => {
+test('an inspection names the purchases whose goods it has, also if they come at once', async () => {
   const orders = server.store.recordsOf(purchase)
   const [first = {}, second = {}] = orders.heads.filter(({ execstatus }) => execstatus === '1')
   const { custid, custname, _custname, moneykind } = first
@@ -200,6 +200,12 @@ test('an inspection names the purchases whose goods it has', async () => {
   expect(told()).toEqual([])
   await add(page, Number(second.id), 240011)
   expect(page.head.data.stockno).toBe(second.stockno)
+
+  const both = await editBill(inspection)
+  const idsOf = (rows: readonly JsonMap[]) => rows.map(({ id }) => textOf(id))
+  const rowIds = [first, second].flatMap((one) => idsOf(orders.rowsOf('product', one)))
+  await both.edited.imports.importRecords(240011, { ids: idsOf([first, second]), rowIds })
+  expect(both.head.data.stockno).toBe(`${textOf(first.stockno)},${textOf(second.stockno)}`)
 })
 
 test('a contract has no currency any more if it had only that of its goods', async () => {

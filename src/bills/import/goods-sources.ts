@@ -79,18 +79,17 @@ export class GoodsSources {
     })
   }
 
-  /** A record is about to come in. The bill names it once for its goods: the user may have written that otherwise since. */
-  makeReady(bill: Bill, record: ImportNode) {
+  /** A record is about to come in as a whole. What is left of goods gives way to it: of others the user may have kept that. */
+  makeRoom(bill: Bill, record: ImportNode) {
     const key = keyOfRecord(record)
-    const known = this.sources.get(key)
-    if (!record.isKept) this.makeRoom(bill, key)
-    const isNamed = !!known && isThere(known, bill)
-    const isAdded = record.isKept || hasGoods(bill)
-    if (isAdded && !isNamed && findGoods(record)?.rows.length) addNumbers(bill, record)
+    this.takeOut(this.findLeft(bill, this.sources.get(key)), bill)
+    if (hasGoods(bill)) return
+    for (const source of this.sources.values()) source.goods = new Set()
+    this.filledBy = key
   }
 
   /** `heads`: the records that have come, or those whose goods have. */
-  remember(heads: ImportNode, node: ImportNode, { records, beside }: ImportWriter) {
+  remember(bill: Bill, heads: ImportNode, node: ImportNode, { records, beside }: ImportWriter) {
     const goods = findGoods(node)
     if (!goods) return
     const added = records.filter(({ table, isAdded }) => isAdded && table === goods.table)
@@ -102,6 +101,8 @@ export class GoodsSources {
       const known = this.sources.get(key)
       // Goods alone leave nothing else in the bill.
       if (!known && !isWhole) continue
+      // The bill names it once for its goods: the user may have written that otherwise since.
+      if (goods.rows.length && (!known || known.isSettled)) addNumbers(bill, record)
       this.sources.set(key, {
         record,
         goods: new Set([...(known?.goods ?? []), ...guids]),
@@ -127,24 +128,14 @@ export class GoodsSources {
     else this.takeOut(left, bill)
   }
 
-  /** What is left of goods gives way to a record that comes as a whole. Of others the user may have kept it. */
-  private makeRoom(bill: Bill, key: string) {
-    const known = this.sources.get(key)
-    if (known) known.isSettled = false
-    this.takeOut(this.findLeft(bill), bill)
-    if (hasGoods(bill)) return
-    for (const source of this.sources.values()) source.goods = new Set()
-    this.filledBy = key
-  }
-
   private findThere(bill: Bill) {
     return [...this.sources.values()].filter((source) => isThere(source, bill))
   }
 
-  /** Those whose goods have gone since the last time. */
-  private findLeft(bill: Bill) {
+  /** Those whose goods have gone since the last time. `again`: this one also if they had before. */
+  private findLeft(bill: Bill, again?: GoodsSource) {
     return [...this.sources.values()].filter(
-      (source) => !source.isSettled && !isThere(source, bill),
+      (source) => (source === again || !source.isSettled) && !isThere(source, bill),
     )
   }
 

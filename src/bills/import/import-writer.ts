@@ -81,13 +81,6 @@ export class ImportWriter {
     }
   }
 
-  /** These give way, although the user has written them. */
-  release(fields: readonly FormField[]) {
-    for (const { definition } of fields) {
-      this.before[definition.dataKey] = this.record.data[definition.dataKey]
-    }
-  }
-
   /** What the user has changed since the import began, and the keys of what he has chosen. */
   get keptFields() {
     const changed = this.record.fields.filter((field) => isChangedSince(this.before, field))

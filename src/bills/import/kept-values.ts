@@ -3,6 +3,7 @@ import type { FormField } from '@/forms/record/form-field'
 import type { Bill } from '../model/bill'
 import { currenciesOf } from '../rules/goods-prices'
 import { findEntriesSince } from './brought-along'
+import { findLists } from './listed-numbers'
 import {
   bringsOther,
   findCurrency,
@@ -23,7 +24,6 @@ export function takeUpCurrency({ head }: Bill, records: ImportNode) {
   const values = records.rows.map((row) => sourceValue(records, row, currency))
   currency.setFormFieldValue(values.find((value) => readCaption(currency, value)))
   takenUp.set(currency, currency.value)
-  head?.findKeysOfImported([currency])
 }
 
 /** A currency that has only come with goods goes with them. */
@@ -41,39 +41,54 @@ const findRates = (bill: Bill, records: ImportNode, { areBrought }: { areBrought
     return isBrought === areBrought ? rates : []
   })
 
-/** A rate that the user has written himself holds as long as the goods are in the same currency. */
-export function findOwnRates(bill: Bill, records: ImportNode): FormField[] {
+/**
+ * What records leave as it is where they fill a bill. `isFromBills`: the user has chosen them in another module. `isFilled`:
+ * the bill says already what it has to.
+ */
+export function findKept(
+  bill: Bill,
+  records: ImportNode,
+  { isFromBills = false, isFilled = false },
+): FormField[] {
   const { head } = bill
-  if (!head || !records.rows.length || records.table !== bill) return []
+  if (!head || records.table !== bill) return []
+  const entries = findEntriesSince(head)
+  // Those of the user hold as long as the goods are in the same currency.
   const rates = findRates(bill, records, { areBrought: false })
-  return findEntriesSince(head).filter(({ definition }) => rates.includes(definition.dataKey))
+  const own = entries.filter(({ definition }) => rates.includes(definition.dataKey))
+  const kept = hasGoods(bill) ? [...own, ...findLists(bill)] : own
+  if (!isFromBills) return kept
+  const ofContact = findTextsOfContact(bill, records)
+  const texts = entries.filter((field) => isOwnText(field) && !ofContact.includes(field))
+  return [...kept, ...texts, ...(isFilled ? findAgreed(bill, records, ofContact) : [])]
 }
 
-/** What the user has written of a contact, such as his address, is not that of the one who comes in his place. */
-export function findTextsOfFormer(bill: Bill, records: ImportNode): FormField[] {
-  const { head, model } = bill
-  if (!head || records.table !== bill) return []
+/** The user's own words. Choices and numbers, such as the currency and its rate, are those of the goods. */
+const isOwnText = ({ fieldType, isFromDictionary }: FormField) =>
+  !isFromDictionary && !['ftInt', 'ftFloat'].includes(fieldType)
+
+/** What a bill says of a contact, such as his address, is not that of the one who comes in his place. */
+function findTextsOfContact({ head, model }: Bill, records: ImportNode): FormField[] {
   return Object.entries(model.module.head?.rules ?? {}).flatMap(([name, { fill, bring }]) => {
-    const choice = head.findFormField(name)
+    const choice = head?.findFormField(name)
     const hasFormer = choice && readCaption(choice, choice.value)
     if (!hasFormer || !bringsOther(records, choice)) return []
-    return Object.keys({ ...fill, ...bring }).flatMap((text) => head.findFormField(text) ?? [])
+    return Object.keys({ ...fill, ...bring }).flatMap((text) => head?.findFormField(text) ?? [])
   })
 }
 
 /** What a bill says of itself was agreed for the goods that it has: more of them for the same people change none of it. */
-export function findAgreed(bill: Bill, records: ImportNode): FormField[] {
+function findAgreed(bill: Bill, records: ImportNode, ofContact: readonly FormField[]) {
   const { head, model } = bill
-  if (!head || records.table !== bill || !hasGoods(bill)) return []
-  if (tellOtherOwners(bill, records, { replacesHead: true }).length) return []
+  const isForOthers = tellOtherOwners(bill, records, { replacesHead: true }).length > 0
+  if (!head || !hasGoods(bill) || isForOthers) return []
   const { rules = {} } = model.module.head ?? {}
   const filled = new Set(records.mappings.map(({ target }) => target))
   // The rate of no currency was agreed with nobody.
   for (const rate of findRates(bill, records, { areBrought: true })) filled.delete(rate)
-  // The contact stays: an address that he lacks is not that of the other one.
-  const ofContact = findTextsOfFormer(bill, records)
   return head.fields.filter((field) => {
     const { dataKey } = field.definition
+    // The contact stays: an address that he lacks is not that of the other one.
     const isSaid = !!readCaption(field, field.value) || ofContact.includes(field)
     return filled.has(dataKey) && !rules[dataKey]?.joins && isSaid
   })

@@ -38,7 +38,7 @@ export class LeftGoods {
     const origin = goods && findOrigin(goods)
     const fields = goods && fieldsOf(goods.table)
     const mapping = goods?.mappings.find(({ target }) => target === fields?.quantity)
-    if (!origin || !fields || !mapping || mapping.fixed !== undefined) return
+    if (!origin || !fields || !mapping) return
     const { detail, table: block } = goods
     const quantity = mapping.source
     for (const { row, source, table, isAdded } of records) {

@@ -3,11 +3,11 @@ import { textOf } from '@/core/json'
 import { joinNumbers } from '@/core/text/joined-numbers'
 import type { FormField } from '@/forms/record/form-field'
 import type { Bill } from '../model/bill'
-import { hasGoods, sourceValue } from './mixed-goods'
+import { sourceValue } from './mixed-goods'
 import type { ImportNode } from './source-rows'
 
 /** The fields with their numbers. */
-const findLists = ({ head, model }: Bill): FormField[] =>
+export const findLists = ({ head, model }: Bill): FormField[] =>
   Object.entries(model.module.head?.rules ?? {}).flatMap(
     ([name, { listsNumbers }]) => (listsNumbers && head?.findFormField(name)) || [],
   )
@@ -18,10 +18,6 @@ function listNumbers(field: FormField, numbers: readonly string[]) {
   const text = joinNumbers(new Set(numbers), ',', field.definition.length)
   if (text !== textOf(field.value)) field.setFormFieldValue(text)
 }
-
-/** What the records that come in replace only where there are no goods yet. */
-export const findLasting = (bill: Bill, { table }: ImportNode) =>
-  table === bill && hasGoods(bill) ? findLists(bill) : []
 
 const numbersOf = (records: ImportNode, field: FormField) =>
   records.rows.flatMap((row) => numbersIn(sourceValue(records, row, field)))

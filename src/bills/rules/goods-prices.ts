@@ -161,7 +161,8 @@ export async function settlePrice(
   const price = row.findFormField(PRICE)
   if (!price || !block || productId === undefined) return bring()
   const goods = rememberGoods(row)
-  const isOfAnother = Number(goods.productid) > 0 && textOf(goods.productid) !== textOf(productId)
+  const hadProduct = Number(goods.productid) > 0
+  const isOfAnother = hadProduct && textOf(goods.productid) !== textOf(productId)
   const isFree = isOfAnother || !!engine?.isCalculated(price)
   // There may just be none yet where it is 0.
   const isOwn = price.value === 0 ? isGivenAway(price, row, engine) : isAgreed(price, row)
@@ -174,7 +175,7 @@ export async function settlePrice(
   formerGoods.delete(row)
   const place = { block, row, fieldName: PRICE }
   // As long as there is a price, such a formula doesn't tell what this size costs.
-  const isHeldBack = !!agreed && price.is_visible && engine?.keepsWhatItFinds(place)
+  const isHeldBack = hadProduct && !!agreed && price.is_visible && engine?.keepsWhatItFinds(place)
   if (!isWritten && (isFree || isHeldBack)) await engine?.fillAnew([place])
   return agreed !== undefined && offerAgreedPrice(price, agreed, engine)
 }

@@ -11,7 +11,7 @@ export interface ListQuery {
 }
 
 /** Gets one page. A list whose newest rows come first tells by `idOf` how far down it has got, so that none comes twice. */
-export function queryPage<Row>(
+export async function queryPage<Row>(
   session: UserSession,
   { path, data, withoutLastId }: ListQuery,
   { index, size, rows, signal, pageCounts }: PageRequest<Row>,
@@ -23,7 +23,14 @@ export function queryPage<Row>(
   const last_id = ids.length ? Math.min(...ids) : 0
   const goesBelow = idOf && !withoutLastId
   const place = goesBelow ? { ...page, last_id } : page
-  // Further down a server may count only what is left there.
-  const counts = goesBelow && last_id ? undefined : pageCounts
-  return session.loadDataList(path, { data: { ...data, ...place }, signal, pageCounts: counts })
+  const before = { ...pageCounts }
+  const answer = await session.loadDataList(path, {
+    data: { ...data, ...place },
+    signal,
+    pageCounts,
+  })
+  // Further down a server may count only what is left there. When others take rows out, fewer are missing.
+  const missing = before.row_count - pageCounts.row_count
+  if (goesBelow && last_id && missing > size / 2) Object.assign(pageCounts, before)
+  return answer
 }

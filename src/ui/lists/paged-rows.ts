@@ -211,7 +211,9 @@ export class PagedRows<Row> extends Model {
     this.loading = kind
     this.error = ''
     this.failed = undefined
-    this.covered = Math.max(this.covered - this.countLeft(this.rows), 0)
+    const left = this.countLeft(this.rows)
+    this.covered = Math.max(this.covered - left, 0)
+    this.count(-left)
     const startsOver = kind === 'refresh' || !this.covered
     const pageNumber = startsOver ? 0 : Math.floor(this.covered / this.pageSize)
     const pageCounts = { ...(startsOver ? noCounts : this.pageCounts) }
