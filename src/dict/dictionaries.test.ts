@@ -358,20 +358,18 @@ describe('the picker of a dictionary', () => {
     expect(keysOf(picker.items)).toEqual(['42'])
   })
 
-  it('begins with the present choice only where there are too many to be held', async () => {
-    const offered = async (use_sysNo: number) => {
-      const dictionary = new DictionaryDefinition({ dict_name: 'DictInputSpec', use_sysNo })
-      const everything = new DictionaryPicker({ dictionary, filterValue: '1' })
+  it('begins with the present choice only where there are too many others', async () => {
+    const dictionary = new DictionaryDefinition({ dict_name: 'DictInputSpec', use_sysNo: 1 })
+    const countOffered = async (filterValue?: string) => {
+      const everything = new DictionaryPicker({ dictionary, filterValue })
       await everything.start()
       const selection = everything.items.slice(0, 1)
-      const picker = new DictionaryPicker({ dictionary, filterValue: '1', selection })
+      const picker = new DictionaryPicker({ dictionary, filterValue, selection })
       await picker.start()
-      return [picker.items.length, everything.items.length]
+      return picker.items.length
     }
-    expect([await offered(1), await offered(0)]).toEqual([
-      [1, 3],
-      [3, 3],
-    ])
+    // One product has three sizes.
+    expect([await countOffered(), await countOffered('1')]).toEqual([1, 3])
   })
 
   it('puts entries below those that they belong to', async () => {

@@ -34,7 +34,11 @@ export async function checkBeforeSave(
   // What follows may ask the user, who may have given up the save by now.
   if (signal?.aborted) return false
   const result = findMistake(bill) ?? (await bill.model.module.checkBeforeSave?.(bill)) ?? true
-  return result === true ? imports.left.confirm(bill, signal) : result
+  if (result !== true) return result
+  for (const block of bill.blocks) {
+    if ((await block.type.confirmSave?.(block, signal)) === false) return false
+  }
+  return imports.left.confirm(bill, signal)
 }
 
 /** What isn't saved may lack what it likes. */

@@ -50,6 +50,8 @@ export interface BlockType {
   findOtherForms?: (block: BillBlock) => TableForms | undefined
   /** Whether a copy of the bill takes its records over. */
   isCopied?: (block: BillBlock) => boolean
+  /** Answers whether the user wants the bill saved with its records as they are. */
+  confirmSave?: (block: BillBlock, signal?: AbortSignal) => Promise<boolean>
   /** What a save says of it. `parent`: only what belongs to this record of the part above. */
   buildPayload?: (block: BillBlock, parent?: RecordRowModel) => JsonMap
 }

@@ -49,11 +49,11 @@ export class DictionaryPicker extends Model {
 
   constructor(readonly options: DictionaryPickerOptions) {
     super()
-    const { dictionary, selection = [], multiple } = options
+    const { dictionary, selection = [], multiple, filterValue } = options
     this.isPaged = isSearchedByServer(dictionary)
     this.selection = new Selection(namesOf, selection)
-    // The server finds the present choice among the many. The specifications of a product are few.
-    if (dictionary.usesSystemNumbers && !multiple) {
+    // The server finds the present choice among the many. The contacts of a customer are few.
+    if (dictionary.usesSystemNumbers && !multiple && !filterValue) {
       this.searchText = selection.map(({ value }) => value).join(';')
     }
   }

@@ -1,5 +1,5 @@
 import { appendAll } from '@/core/append-all'
-import { isTrue, listMaps, textOf, type JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
@@ -10,14 +10,8 @@ import { showInfoToast, showWarningToast } from '@/ui/overlay'
 import { Page } from '@/ui/page'
 import type { EditedBill } from '../../edit/edited-bill'
 import type { BillBlock } from '../../model/bill-block'
+import { loadSumConditions, type SumScheme } from './sum-conditions'
 import { buildSummaryRows, goodsOf, type SumConditionField } from './summary-rows'
-
-/** A way to put goods together. */
-interface SumScheme {
-  scheme_name: string
-  /** What they must have in common. */
-  fields: readonly string[]
-}
 
 /** The goods of a bill as the customs want them. */
 export class DeclarationSummary extends Page {
@@ -102,13 +96,10 @@ export class DeclarationSummary extends Page {
   }
 
   protected override async load() {
-    const { bill } = this.block
-    const data = { module_id: bill.model.module.module_id }
-    const { scheme, fields } = (await bill.session.loadData('common/sum-condition', { data })) ?? {}
-    const schemes = listMaps(scheme)
-    this.schemes = schemes.map(parseSumScheme)
-    this.scheme = this.schemes[schemes.findIndex(({ is_default }) => isTrue(is_default))]
-    this.fields = listMaps(fields).map(parseSumField)
+    const { schemes, fields } = await loadSumConditions(this.block.bill)
+    this.schemes = schemes
+    this.scheme = schemes.find(({ isDefault }) => isDefault)
+    this.fields = fields
   }
 
   private get goods() {
@@ -116,15 +107,3 @@ export class DeclarationSummary extends Page {
     return [...(goods?.table.rows.values() ?? [])]
   }
 }
-
-const parseSumScheme = ({ scheme_name, fields }: JsonMap): SumScheme => ({
-  scheme_name: textOf(scheme_name),
-  fields: textOf(fields).split(',').filter(Boolean),
-})
-
-const parseSumField = (field: JsonMap): SumConditionField => ({
-  to_field_name: textOf(field.to_field_name).toLowerCase(),
-  from_field_name: textOf(field.from_field_name).toLowerCase(),
-  is_sum: isTrue(field.is_sum),
-  is_update: isTrue(field.is_update),
-})

@@ -1,5 +1,6 @@
 import rows from '../rows'
 import type { BlockType } from '../../model/block-type'
+import { confirmSums } from './confirm-sums'
 import SummaryEdit from './SummaryEdit.vue'
 
 export default {
@@ -8,4 +9,5 @@ export default {
   edit: SummaryEdit,
   isMadeAtOnce: true,
   isCopied: () => false,
+  confirmSave: confirmSums,
 } satisfies BlockType

@@ -1,0 +1,47 @@
+// Goods can change after they were summed up: the papers would still tell of the former ones.
+import { addDecimals } from '@/core/decimals'
+import type { JsonMap } from '@/core/json'
+import { debugLog } from '@/core/log'
+import { translateKey } from '@/core/translations'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { askMeanwhile } from '@/ui/overlay/run-operation'
+import type { BillBlock } from '../../model/bill-block'
+import { loadSumConditions } from './sum-conditions'
+import type { SumConditionField } from './summary-rows'
+
+/** So long a save waits for what is to be summed up, in milliseconds. */
+const PATIENCE = 5000
+/** What the server stores of a sum is rounded. */
+const ROUNDING = 0.005
+
+/** Answers whether the bill may be saved with the sums that it has. */
+export async function confirmSums(block: BillBlock, signal?: AbortSignal) {
+  const { bill } = block
+  const sums = block.recordsOf()
+  if (!sums.length || !bill.goods?.isModified) return true
+  const goods = bill.goods.recordsOf()
+  // A save that can't be sent either tells so itself.
+  const conditions = await loadSumConditions(bill, { signal, timeout: PATIENCE }).catch(
+    (error: unknown) => debugLog('confirmSums: ', error),
+  )
+  if (signal?.aborted) return false
+  if (!conditions?.fields.some((field) => isOutdated(field, sums, goods))) return true
+  const question = translateKey('common.summary_outdated', block.caption)
+  return (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'
+}
+
+function isOutdated(
+  { is_sum, to_field_name, from_field_name }: SumConditionField,
+  sums: readonly JsonMap[],
+  goods: readonly JsonMap[],
+) {
+  // Nobody compares what he may not see.
+  const isKnown =
+    sums.every((row) => to_field_name in row) && goods.every((row) => from_field_name in row)
+  if (!is_sum || !isKnown) return false
+  const difference = addDecimals(totalOf(sums, to_field_name), -totalOf(goods, from_field_name))
+  return Math.abs(difference) > sums.length * ROUNDING
+}
+
+const totalOf = (rows: readonly JsonMap[], name: string) =>
+  rows.map((row) => Number(row[name]) || 0).reduce(addDecimals, 0)
