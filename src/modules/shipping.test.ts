@@ -1,3 +1,4 @@
+import { nextTick } from 'vue'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { isJsonMap, listMaps, textOf } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
@@ -358,6 +359,26 @@ test('contracts that have come into a stored settlement with goods go with them'
   const wrong = partOf(stored.bill, 'product')
   wrong.removeRecords(...wrong.table.rows.keys())
   await vi.waitFor(() => expect(textOf(stored.head.data.contractno)).toBe(''))
+})
+
+test('who takes a contract out of a stored settlement is told which sums may still hold for it', async () => {
+  const settlements = server.store.recordsOf(sampleSettlement)
+  const bill = settlements.heads.find((one) => settlements.rowsOf('product', one).length > 2) ?? {}
+  const goods = settlements.rowsOf('product', bill)
+  const ofTwo = goods.map((row, index) => ({ ...row, salecontractno: index ? 'SC-2' : 'SC-1' }))
+  settlements.putRows('product', bill, ofTwo)
+  const [cost] = settlements.rowsOf('cost', bill)
+  settlements.putRows('cost', bill, [{ ...cost, caldiscounttype: 3, discountamt: 30, commamt: 0 }])
+  const { page } = await open(settlement, Number(bill.id))
+  const part = partOf(page.bill, 'product')
+  overlay.hide()
+  const [first = 0, second = 0] = part.table.rows.keys()
+  part.removeRecords(second)
+  await nextTick()
+  expect(overlay.content).toBeUndefined()
+  part.removeRecords(first)
+  await nextTick()
+  expect(overlay.content?.text).toBe('common.sums_to_check')
 })
 
 test('what the user writes in a settlement stays while one shipment after the other comes in', async () => {

@@ -1143,6 +1143,28 @@ describe('a row of goods', () => {
     expect(partOf(page.bill, 'declare_sum').recordsOf()[0]?.ftotalprice).toBeGreaterThan(0)
   })
 
+  test('that has changed since it was summed up for the customs is only saved after a question', async () => {
+    const { page: made, onRecordSaved } = await open()
+    const row = await fillContract(made)
+    const summary = new DeclarationSummary(partOf(made.bill, 'declare_sum'), made.edited)
+    await summary.start()
+    answers.push('yes')
+    await summary.summarizeRows()
+    type(row, { remark: 'fragile' })
+    questions.mockClear()
+    await made.save()
+    expect(questions).not.toHaveBeenCalled()
+
+    const { page, leave } = await open(onRecordSaved.mock.calls[0]?.[0])
+    type(firstOf(page), { price: '2.6' })
+    answers.push('no', 'yes')
+    await page.save()
+    expect(leave).not.toHaveBeenCalled()
+    await page.save()
+    expect(leave).toHaveBeenCalledOnce()
+    expect(JSON.stringify(questions.mock.lastCall)).toContain('common.summary_outdated')
+  })
+
   test('is mended or given up before it is left, and the sum with it', async () => {
     const { page, row, rowPage } = await openRow({ goodsnum: '2', price: '5' }, false)
     type(row, { price: '7' })

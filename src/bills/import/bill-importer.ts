@@ -277,7 +277,7 @@ export class BillImporter implements RuleImports {
   }
 
   private rememberSource(node: ImportNode, { records }: ImportWriter, kept: readonly FormField[]) {
-    if (node.table !== this.edited.bill || !node.below.length || node.isKept) return
+    if (node.table !== this.edited.bill || !node.below.length) return
     for (const { table, row } of records) {
       if (table instanceof Bill || table.isCard) rememberFilled(row, kept)
     }
@@ -317,7 +317,7 @@ export class BillImporter implements RuleImports {
     const whole = details.find((one) => one?.source_module_id === detail.source_module_id)
     if (!whole) return undefined
     const request = { table: bill, detail: { ...whole, below: [] }, source }
-    return new ImportLoader(request, false).load()
+    return new ImportLoader(request, false, this.sources).load()
   }
 
   /** The last import counts. */

@@ -29,7 +29,7 @@ export class ImportLoader {
     private readonly request: ImportRequest,
     /** Whether the bill may have been filled from the same records: then only their rows come. */
     private readonly isFilled: boolean,
-    private readonly sources?: GoodsSources,
+    private readonly sources: GoodsSources,
   ) {
     const { table, source } = request
     this.bill = table instanceof Bill ? table : table.bill
@@ -49,7 +49,7 @@ export class ImportLoader {
     const isKept =
       source.keepsHead || isUsedUp || (goods && this.isFilled && (await this.isKnown(node, goods)))
     if (!goods || !isKept) return node
-    return { ...node, below: this.sources?.findRest(node, goods) ?? [goods], isKept: true }
+    return { ...node, below: this.sources.findRest(node, goods), isKept: true }
   }
 
   private query(detail: ImportDetail, field_name: string, keys: readonly string[]) {
@@ -134,8 +134,8 @@ export class ImportLoader {
     const here = guidsIn(table.recordsOf(), origin)
     if (tellOtherOwners(this.bill, records).length) return here
     const removed = [...table.table.removedRows.values()].map(({ data }) => data)
-    const former = this.sources?.filledBy ? [] : guidsIn(removed, origin)
-    return new Set([...here, ...former, ...(this.sources?.findKnown(this.bill) ?? [])])
+    const former = this.sources.filledBy ? [] : guidsIn(removed, origin)
+    return new Set([...here, ...former, ...this.sources.findKnown(this.bill)])
   }
 }
 

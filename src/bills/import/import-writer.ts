@@ -124,10 +124,7 @@ export class ImportWriter {
       const known = block.filesOf({ recguid: file.rec_guid }).find((one) => file.isSameAs(one))
       if (!known) block.files.push(file)
       if (owners && block.above) broughtAlong.add(file)
-      // One that the user has added himself is not theirs.
-      else if (owners && (!known || known.source)) {
-        this.beside.set(file.key, idUnder(row, detail.bill_id_name))
-      }
+      else if (owners) this.beside.set(file.key, idUnder(row, detail.bill_id_name))
     }
   }
 
