@@ -6,6 +6,7 @@ import { startMailServer } from '../sample-server/mail/mail-server.ts'
 import { readMail } from '../sample-server/mail/read-mail.ts'
 import { expect, openApp, signIn, test } from './app.ts'
 import { dialogs } from './dialogs.ts'
+import { touch } from './touch.ts'
 
 const phone = { hasTouch: true, isMobile: true, viewport: { width: 375, height: 812 } }
 /** A tap would miss what stands in a frame that still slides in. */
@@ -501,6 +502,13 @@ test('mails are received in one window at a time', async ({ page, address, erp }
   await expect(page.locator('.receive-status')).toContainText('Done', { timeout: 60_000 })
   await page.waitForTimeout(500)
   expect(await list.evaluate((element) => element.scrollTop)).toBeGreaterThan(2000)
+  // So does who chooses some.
+  const row = { x: 200, y: 400 }
+  await touch(page, row, row, { rest: 800 })
+  const exit = top(page).getByRole('button', { name: 'Exit' })
+  await expect(exit).toBeVisible()
   await list.evaluate((element) => element.scrollTo(0, 0))
+  await expect(mails(page, 'Blue mugs')).toBeInViewport()
+  await exit.tap()
   await expect(mails(page, 'Red letters')).toBeVisible()
 })

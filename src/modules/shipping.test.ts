@@ -125,6 +125,14 @@ test('contracts that a colleague has written by hand stay until the goods come f
   await theirs.save()
   expect(await saveName(mine, 'goodscname', 'Pan')).toBe('by phone')
   expect(await saveName(last, 'contractno', 'SC-2')).toMatch(/SC-2/)
+
+  // Goods that are all taken out name nothing in its place.
+  const { page } = await open(shipment, 4)
+  const goods = partOf(page.bill, 'product')
+  fieldOf(page.head, 'salecontractno').enterText('by mail')
+  goods.removeRecords(...goods.table.rows.keys())
+  await nextTick()
+  expect(fieldOf(page.head, 'salecontractno').value).toBe('by mail')
 })
 
 test('what somebody writes in place of a result stays while others save, and in a copy', async () => {

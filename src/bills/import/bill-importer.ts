@@ -42,6 +42,7 @@ import { findKept, giveUpCurrency, takeUpCurrency } from './kept-values'
 import { ImportWriter, type ImportedRecord } from './import-writer'
 import { LeftGoods } from './left-goods'
 import { lacksStoredGoods, tellOtherOwners, tellRepeatedGoods } from './mixed-goods'
+import { watchTerms } from './replaced-terms'
 import {
   countMissingRows,
   findGoods,
@@ -261,7 +262,9 @@ export class BillImporter implements RuleImports {
         })
       writer.keep(edited.bill, findKept(edited.bill, node, { ...request, isFilled: this.isFilled }))
       const kept = writer.keptFields
+      const rememberTerms = watchTerms(node, edited.bill)
       asConsequence(cause, () => edited.rules?.takeUpImport(write, kept))
+      rememberTerms()
       this.rememberSource(node, writer, kept)
       this.sources.remember(edited.bill, heads ?? node, node, writer)
       this.left.remember(node, writer.records)

@@ -54,7 +54,7 @@ function amountsOf(part: ImportNode): Amount[] {
 const numberIn = ({ definition }: FormField, value: unknown) =>
   Number(convertFieldValue(definition, value)) || 0
 
-const isRate = (name: string) => name.endsWith('rate')
+export const isRate = (name: string) => name.endsWith('rate')
 const rateBeside = ({ name }: Amount) => name.replace(/amt$/, 'rate')
 
 /** What the user has written himself stays, with all that follows from it: sums for more goods only come to it. */
@@ -146,13 +146,17 @@ function sumUpWith({ field, former, next = 0 }: Amount, record: string, isAdded:
 }
 
 /** It counts as no change any more, which a colleague's could contradict. */
-function putBack(field: FormField) {
+export function putBack(field: FormField) {
   field.setFieldValue(field.loadedValue)
   field.row.announceChange({ field })
 }
 
 /** The sums in a part that have come with the goods of some records. */
-export function findShares({ isCard, table }: BillBlock, records: readonly string[]): Leftover[] {
+export function findShares(
+  { isCard, kind, table }: BillBlock,
+  records: readonly string[],
+): Leftover[] {
+  const rules = kind.rows?.rules
   const cards = isCard ? [...table.rows.values()] : []
   return cards.flatMap((card) =>
     card.fields.flatMap((field) => {
@@ -162,6 +166,8 @@ export function findShares({ isCard, table }: BillBlock, records: readonly strin
       const amount = own.map((share) => share.amount).reduce(addDecimals, 0)
       if (!amount || sum !== field.value) return []
       const takeOut = () => {
+        // It can follow from a rate again.
+        if (rules?.[field.definition.dataKey]?.isAgreedSum?.(card.data) === false) return
         const rest = addDecimals(sum, -amount)
         if (rest === field.loadedValue) putBack(field)
         else field.setFormFieldValue(rest)

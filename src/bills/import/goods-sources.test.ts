@@ -137,6 +137,27 @@ test('goods of one quotation leave what belongs to the other one, and what the u
   expect(restOf(page)).toEqual([[500], 46, 2])
 })
 
+test('terms that were agreed hold again without the goods that have replaced them', async () => {
+  makeQuotations()
+  const quotations = server.store.recordsOf(quotation)
+  const second = quotations.find(593) ?? {}
+  const [cost] = quotations.rowsOf('cost', second)
+  const byRates = { caldiscounttype: 0, discountrate: 2, commrate: 5 }
+  quotations.putRows('cost', second, [{ ...cost, ...byRates }])
+  const page = await makeContract()
+  const own = goodsOf(page).recordsOf()
+  const costs = () => partOf(page.bill, 'cost').recordsOf()[0]
+  const before = { ...costs() }
+  await add(page, 593)
+  expect(costs()).toMatchObject(byRates)
+  await deleteAtOnce(page, goodsOf(page).recordsOf().slice(own.length))
+  expect(costs()).toEqual(before)
+  // The goods that stay have the others' terms if these go first.
+  await add(page, 593)
+  await deleteAtOnce(page, own)
+  expect(costs()).toMatchObject(byRates)
+})
+
 test('goods in whose place the user has chosen others still belong to their quotation', async () => {
   makeQuotations()
   const page = await makeContract()

@@ -12,6 +12,7 @@ import type { ImportWriter } from './import-writer'
 import { giveUpCurrency } from './kept-values'
 import { addNumbers, dropNumbers } from './listed-numbers'
 import { hasGoods } from './mixed-goods'
+import { findReplaced } from './replaced-terms'
 import {
   findCard,
   findGoods,
@@ -160,6 +161,7 @@ export class GoodsSources {
       const found = [
         ...findRows(block, isLeft),
         ...findFiles(block, isLeft),
+        ...findReplaced(block, records),
         ...findShares(block, records),
       ]
       return block.isShownInEdit ? found : found.map((one) => ({ ...one, text: undefined }))

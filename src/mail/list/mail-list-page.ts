@@ -258,7 +258,6 @@ export class MailListPage extends Page {
 
   /** Shows what has been received, whichever page has asked for it. */
   async showReceived() {
-    const { list } = this.rows
-    if (this.loadState === 'ready' && !list.selection.mode) await list.refresh()
+    if (this.loadState === 'ready') await this.rows.list.refresh()
   }
 }

@@ -32,7 +32,7 @@ it('no mail is missing below those that others have taken away meanwhile, howeve
   const list = newList()
   await list.loadMore()
   const { row_count } = list.pageCounts
-  const taken = list.rows.slice(0, 5).map(({ id }) => server.store.mail.findAny(id ?? 0))
+  const taken = list.rows.slice(0, 40).map(({ id }) => server.store.mail.findAny(id ?? 0))
   for (const mail of taken) Object.assign(mail ?? {}, { group_id: boxIds.deleted })
   while (!list.allLoaded) await list.loadMore()
   expect(list.rows).toHaveLength(row_count)

@@ -1,8 +1,13 @@
+import { watch } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
+import { translateKey } from '@/core/translations'
+import type { Bill } from '@/bills/model/bill'
+import type { BillBlock } from '@/bills/model/bill-block'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldRule } from '@/bills/model/field-rule'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { joinNumbers } from '@/core/text/joined-numbers'
+import { showWarningToast } from '@/ui/overlay'
 import { followRows } from './worked-out'
 
 type NumbersOf = (goods: readonly JsonMap[]) => Iterable<string>
@@ -52,4 +57,36 @@ export const followContracts: NonNullable<EditRules['follow']> = (head, { bill }
   for (const { field, resultOf } of contractFieldsOf(head)) {
     followRows({ find: () => field, part: bill.goods, resultOf })
   }
+  recallSums(bill)
+}
+
+/** Discounts and the like are agreed by sum for each contract. In a stored bill only the user knows what is for which. */
+function recallSums(bill: Bill) {
+  watch(
+    () => countGoneContracts(bill),
+    (count, before) => {
+      const sums = count > before ? bill.blocks.flatMap(tellStoredSums) : []
+      if (sums.length) showWarningToast(translateKey('common.sums_to_check', sums.join(', ')))
+    },
+  )
+}
+
+/** Those of which all stored goods have been taken out. */
+function countGoneContracts({ goods }: Bill) {
+  const removed = [...(goods?.table.removedRows.values() ?? [])].filter(({ isNew }) => !isNew)
+  if (!removed.length) return 0
+  const staying = new Set(ownNumbers(goods?.recordsOf() ?? []))
+  const gone = new Set(ownNumbers(removed.map(({ data }) => data)))
+  return [...gone].filter((number) => number && !staying.has(number)).length
+}
+
+function tellStoredSums({ isCard, kind, table }: BillBlock) {
+  const cards = isCard ? [...table.rows.values()] : []
+  return cards.flatMap(({ fields, data }) =>
+    fields.flatMap((field) => {
+      const isAgreed = kind.rows?.rules?.[field.definition.dataKey]?.isAgreedSum?.(data)
+      const isLeft = isAgreed && !field.isChangedByUser && Number(field.loadedValue)
+      return isLeft && field.is_visible ? [`${field.label} ${field.text}`] : []
+    }),
+  )
 }

@@ -1,13 +1,9 @@
 // What the bills have in common with which goods leave the country: plan, shipment, declaration, settlement and invoice.
 import { watch } from 'vue'
 import { textOf } from '@/core/json'
-import { translateKey } from '@/core/translations'
 import type { Bill } from '@/bills/model/bill'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldSources } from '@/bills/model/field-rule'
-import type { RecordRowModel } from '@/forms/record/record-row-model'
-import { showWarningToast } from '@/ui/overlay'
-import { commissionRules } from './commission'
 import { contractRules, followContracts } from './contracts'
 import { costParts } from './parts'
 import {
@@ -94,35 +90,6 @@ export const feeOfContract = (field: string): EditRules => ({
 
 /** What the shipping of goods costs. `contract`: where the goods keep the number of theirs. */
 export function shippingCosts(costKey: string, feeKey: string, contract: string) {
-  const { cost, fee, ...others } = costParts(costKey, feeKey)
-  const rows = { ...cost.rows, follow: recallSums(contract) }
-  return { ...others, cost: { ...cost, rows }, fee: { ...fee, rows: feeOfContract(contract) } }
+  const { fee, ...costs } = costParts(costKey, feeKey)
+  return { ...costs, fee: { ...fee, rows: feeOfContract(contract) } }
 }
-
-/** Discounts and the like are agreed by sum for each contract. In a stored bill only the user knows what is for which. */
-const recallSums =
-  (contract: string): NonNullable<EditRules['follow']> =>
-  (card, { bill }) => {
-    if (card.isNew) return
-    watch(
-      () => findGoneContracts(bill, contract).size,
-      (count, before) => {
-        const sums = count > before ? tellStoredSums(card) : []
-        if (sums.length) showWarningToast(translateKey('common.sums_to_check', sums.join(', ')))
-      },
-    )
-  }
-
-/** All their stored goods have been taken out. */
-function findGoneContracts(bill: Bill, field: string) {
-  const staying = contractsOfGoods(bill, field)
-  const removed = [...(bill.goods?.table.removedRows.values() ?? [])].filter(({ isNew }) => !isNew)
-  const numbers = removed.map(({ data }) => textOf(data[field]))
-  return new Set(numbers.filter((number) => number && !staying.has(number)))
-}
-
-const tellStoredSums = ({ fields, data }: RecordRowModel) =>
-  fields
-    .filter(({ definition }) => commissionRules.rules?.[definition.dataKey]?.isAgreedSum?.(data))
-    .filter((field) => field.is_visible && !field.isChangedByUser && Number(field.loadedValue))
-    .map(({ label, text }) => `${label} ${text}`)

@@ -45,7 +45,8 @@ export function followRows({ find, part, resultOf }: FollowingField) {
   const hasNews = () => part.bill.id < 1 || result() !== resultOf(recordsBefore(part))
   const write = () => {
     const field = find()
-    if (!field) return
+    // Rows that say nothing take back nothing that somebody has written.
+    if (!field || (field.isChangedByUser && !textOf(result()))) return
     setWorkedOutValue(field, result())
     // An import can have brought just that, which goes with its rows all the same.
     if (field.assigned && !field.isChangedByUser && !field.isWorkedOut) field.workOut(field.value)

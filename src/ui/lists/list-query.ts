@@ -14,7 +14,7 @@ export interface ListQuery {
 export async function queryPage<Row>(
   session: UserSession,
   { path, data, withoutLastId }: ListQuery,
-  { index, size, rows, signal, pageCounts }: PageRequest<Row>,
+  { index, size, rows, covered, signal, pageCounts }: PageRequest<Row>,
   idOf?: (row: Row) => number | null,
 ) {
   const page = { page_size: size, page_index: index }
@@ -29,8 +29,8 @@ export async function queryPage<Row>(
     signal,
     pageCounts,
   })
-  // Further down a server may count only what is left there. When others take rows out, fewer are missing.
+  // Further down a server may count only what is left there. Others seldom take out all that was above.
   const missing = before.row_count - pageCounts.row_count
-  if (goesBelow && last_id && missing > size / 2) Object.assign(pageCounts, before)
+  if (goesBelow && last_id && missing >= covered) Object.assign(pageCounts, before)
   return answer
 }
