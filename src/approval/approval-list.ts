@@ -259,6 +259,7 @@ export class ApprovalList extends Model implements RecordListener {
         size: PAGE_SIZE,
         askedAt,
         rows,
+        covered: rows.length,
         signal,
         pageCounts,
       })

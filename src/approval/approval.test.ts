@@ -193,8 +193,8 @@ describe('where the next step of an approval is the same user’s', () => {
 
   test('who looks what has become of an earlier try takes nothing from the one under way', async () => {
     const { page, ids } = await choose(1)
-    const look = () =>
-      new ReviewModel(170001).hasArrived({ operation: 'aotPass', ids, opinion: '' })
+    const step = { operation: 'aotPass', ids, opinion: '' } as const
+    const look = () => new ReviewModel(170001).hasArrived(step, { isTold: false })
     const sent = countSent()
     let answer = () => {}
     const until = new Promise<void>((resolve) => (answer = resolve))

@@ -4,8 +4,7 @@ import { RequestError } from '@/core/requests'
 import { currentSession } from '@/core/session'
 import { equalsIgnoringCase, reasonOf } from '@/core/text'
 import { translateKey } from '@/core/translations'
-import { ReviewModel } from '@/bills/model/review-model'
-import { approvalOperationKinds, type ApprovalOperationKind } from '@/bills/model/approval-rules'
+import { isAbout, ReviewModel } from '@/bills/model/review-model'
 import { withDoubt } from '@/ui/overlay/run-operation'
 
 /** What the user says to bills. */
@@ -26,8 +25,6 @@ export interface Ending {
   /** The server can't be asked any more, not even what has become of the bill. */
   isCutOff?: boolean
 }
-
-const numberOf = (operation: ApprovalOperationKind) => approvalOperationKinds.indexOf(operation)
 
 /** Carries out what the user says to the bills of one module: once, whatever the connection does. */
 export class ReviewSender {
@@ -79,15 +76,15 @@ export class ReviewSender {
    */
   private async findEnding(
     id: number,
-    operation: ApprovalOperationKind,
+    operation: Decision['operation'],
     reason?: string,
   ): Promise<Ending | undefined> {
     if (await this.isWaiting(id)) return undefined
     const last = await this.findLastOperation(id)
     const isOwn = equalsIgnoringCase(textOf(last?.op_code), this.session.userName)
-    if (isOwn && last?.operation_type === numberOf(operation)) return { end: 'done', hasLeft: true }
+    if (last && isOwn && isAbout(operation, last)) return { end: 'done', hasLeft: true }
     // Nobody has decided what was only deleted.
-    const isDecided = last && last.operation_type !== numberOf('aotReferAudit')
+    const isDecided = last && !isAbout('aotReferAudit', last)
     const told = isDecided && [last.op_name, last.operation_name].map(textOf).join(' -- ')
     return { end: 'refused', reason: told || reason, hasLeft: true }
   }
@@ -98,10 +95,6 @@ export class ReviewSender {
       // The bill is gone, or in other hands.
       return []
     })
-    const timeOf = ({ operation_time }: JsonMap) => textOf(operation_time)
-    return log
-      .filter(({ operation_type }) => operation_type !== numberOf('aotAdvice'))
-      .toSorted((a, b) => timeOf(a).localeCompare(timeOf(b)) || Number(a.id) - Number(b.id))
-      .at(-1)
+    return log.findLast((entry) => !isAbout('aotAdvice', entry))
   }
 }

@@ -255,14 +255,16 @@ export class BillImporter implements RuleImports {
         changeRowsTogether(() => {
           if (node.table === edited.bill && findGoods(node) && !node.isKept) {
             this.sources.makeRoom(edited.bill, node)
+          } else if (heads) {
+            // Goods that come into a currency are given away where they cost nothing.
+            takeUpCurrency(edited.bill, heads)
           }
           writer.write(withAddedSums(withoutResults(node), edited.bill))
-          if (heads) takeUpCurrency(edited.bill, heads)
           this.tellOrigin(writer.records)
         })
       writer.keep(edited.bill, findKept(edited.bill, node, { ...request, isFilled: this.isFilled }))
       const kept = writer.keptFields
-      const rememberTerms = watchTerms(node, edited.bill)
+      const rememberTerms = watchTerms(node, edited.bill, this.sources.findRecords(edited.bill))
       asConsequence(cause, () => edited.rules?.takeUpImport(write, kept))
       rememberTerms()
       this.rememberSource(node, writer, kept)

@@ -229,14 +229,34 @@ test('an inspection names the purchases whose goods it has, also if they come at
   expect(both.head.data.stockno).toBe(`${textOf(first.stockno)},${textOf(second.stockno)}`)
 })
 
-test('a contract has no currency any more if it had only that of its goods', async () => {
+/** A new contract that has only got the goods of a quotation so far. */
+async function editContractWithGoods(quotationId: number) {
   const page = await editBill(sale)
   const { imports } = page.edited
   await imports.loadSchemes(goodsOf(page))
-  vi.mocked(pages.push).mockResolvedValueOnce({ ids: ['595'] })
+  vi.mocked(pages.push).mockResolvedValueOnce({ ids: [`${quotationId}`] })
   const entries = imports.buildImportMenuItems(goodsOf(page))
   await entries.find(({ title }) => title === '仅导入报价单货品')?.action?.()
   await vi.waitFor(() => expect(page.head.data.moneykindid).toBe('3'))
+  return page
+}
+
+test('goods that a quotation gives away stay free, also if the customer is only chosen after them', async () => {
+  const quotations = server.store.recordsOf(quotation)
+  const quoted = quotations.find(595) ?? {}
+  const [first, ...others] = quotations.rowsOf('product', quoted)
+  quotations.putRows('product', quoted, [{ ...first, price: 0, amount: 0 }, ...others])
+  const page = await editContractWithGoods(595)
+  for (const customer of ['Aloville', 'Istafield']) {
+    await choose(page.head, 'custname', customer)
+    await page.head.settle()
+    await page.edited.engine?.finishCalculation()
+    expect(firstOf(page).data).toMatchObject({ price: 0, amount: 0 })
+  }
+})
+
+test('a contract has no currency any more if it had only that of its goods', async () => {
+  const page = await editContractWithGoods(595)
   await rowsOf(page).clearDetailRows()
   expect(page.head.data.moneykindid).toBeUndefined()
 })

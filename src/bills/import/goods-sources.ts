@@ -63,6 +63,11 @@ export class GoodsSources {
     return this.sources.size > 0
   }
 
+  /** The records of which the bill has goods, by their keys. */
+  findRecords(bill: Bill) {
+    return this.findThere(bill).map(keyOf)
+  }
+
   /** The guids of goods to which the bill is made, also if they have gone. */
   findKnown(bill: Bill) {
     const first = hasGoods(bill) ? undefined : this.sources.get(this.filledBy ?? '')
@@ -156,12 +161,12 @@ export class GoodsSources {
     const others = this.findThere(bill)
     const isLeft = (guid: string) =>
       left.some(({ beside }) => beside.has(guid)) && !others.some(({ beside }) => beside.has(guid))
-    const records = left.map(({ record }) => keyOfRecord(record))
+    const records = left.map(keyOf)
     return bill.blocks.flatMap((block) => {
       const found = [
         ...findRows(block, isLeft),
         ...findFiles(block, isLeft),
-        ...findReplaced(block, records),
+        ...findReplaced(block, records, others.map(keyOf)),
         ...findShares(block, records),
       ]
       return block.isShownInEdit ? found : found.map((one) => ({ ...one, text: undefined }))
@@ -170,6 +175,7 @@ export class GoodsSources {
 }
 
 const recordOf = ({ record }: GoodsSource) => record
+const keyOf = ({ record }: GoodsSource) => keyOfRecord(record)
 
 const isThere = ({ goods, origin = '' }: GoodsSource, { blocks }: Bill) =>
   blocks

@@ -13,8 +13,9 @@ import { findCard, keyOfRecord, type ImportNode } from './source-rows'
 type Terms = ReadonlyMap<FormField, unknown>
 
 interface Replacement {
-  /** The record that the goods have come from. */
+  /** The record that the goods have come from, and those whose goods were there. */
   record: string
+  others: readonly string[]
   former: Terms
   next: Terms
 }
@@ -39,8 +40,8 @@ function agreedSumsOf({ kind }: BillBlock, { fields, data }: RecordRowModel) {
   )
 }
 
-/** A record is about to come in. Answers what to call when it has. */
-export function watchTerms(node: ImportNode, bill: Bill) {
+/** A record is about to come in beside the goods of others. Answers what to call when it has. */
+export function watchTerms(node: ImportNode, bill: Bill, others: readonly string[]) {
   const cards = node.below.flatMap((part) => {
     const card = hasGoods(bill) && findCard(part)
     const { table } = part
@@ -55,21 +56,27 @@ export function watchTerms(node: ImportNode, bill: Bill) {
       const added = agreedSumsOf(table, card)
       const former = new Map([...rates, ...[...sums].filter(([field]) => !added.has(field))])
       // The same terms are those of the new goods as well.
-      if (isReplaced) replacements.set(card, { record: keyOfRecord(node), former, next })
+      if (isReplaced) replacements.set(card, { record: keyOfRecord(node), others, former, next })
       else replacements.delete(card)
     }
   }
 }
 
-/** What the goods of some records have replaced in a part, if nobody has changed it since. */
-export function findReplaced(block: BillBlock, records: readonly string[]): Leftover[] {
+/** What the goods of some records have replaced in a part, if nobody has changed it since. `staying`: the other records. */
+export function findReplaced(
+  block: BillBlock,
+  records: readonly string[],
+  staying: readonly string[],
+): Leftover[] {
   const cards = block.isCard && hasGoods(block.bill) ? [...block.table.rows.values()] : []
   return cards.flatMap((card) => {
-    const { record = '', former = [], next = [] } = replacements.get(card) ?? {}
+    const { record = '', others = [], former = [], next = [] } = replacements.get(card) ?? {}
     const isChanged = [...next].some(([field, value]) => field.value !== value)
-    if (!records.includes(record) || isChanged) return []
-    const others = [...former].filter(([field, value]) => field.value !== value)
-    return others.map(([field, value]) => ({
+    // Terms can have been those of goods that have gone as well.
+    const isAgreed = others.every((one) => staying.includes(one))
+    if (!records.includes(record) || isChanged || !isAgreed) return []
+    const replaced = [...former].filter(([field, value]) => field.value !== value)
+    return replaced.map(([field, value]) => ({
       text: field.is_visible ? tellFormer(block, field, value) : undefined,
       takeOut() {
         if (value === field.loadedValue) putBack(field)

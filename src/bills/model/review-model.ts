@@ -25,21 +25,21 @@ export interface Review {
 /** In milliseconds: a server that is slow to tell its log must not keep anybody from his work. */
 const LOG_TIMEOUT = 5_000
 
-/** How often the user has taken a step with some records, and how often these were submitted. */
-interface LogCounts {
-  steps: number
-  submissions: number
-}
-
 /** What the user has sent of one operation on some records. */
 interface SentReview {
-  /** What their logs have told last; missing where they can't be asked. */
-  known?: LogCounts | undefined
+  /** How often he had done it when their logs were last asked; missing where they can't be. */
+  known?: number | undefined
   /** No answer came: the server may have done it. */
   isUnanswered: boolean
 }
 
 type Sent = Pick<Review, 'operation' | 'ids' | 'opinion'>
+
+const numberOf = (operation: ApprovalOperationKind) => approvalOperationKinds.indexOf(operation)
+
+/** Whether an entry of a log is about an operation. */
+export const isAbout = (operation: ApprovalOperationKind, { operation_type }: JsonMap) =>
+  Number(operation_type) === numberOf(operation)
 
 const sentReviews = perSession(() => new Map<string, SentReview>())
 
@@ -84,18 +84,17 @@ export class ReviewModel {
    * Answers the records as they are now, as far as the server tells them; nothing when it hasn't done it. To be asked
    * before: `hasArrived`.
    */
-  async executeReview({ operation, ids, opinion, flow }: Review, signal?: AbortSignal) {
+  async executeReview(review: Review, signal?: AbortSignal) {
+    const { operation, ids, opinion, flow } = review
     const data: JsonMap = {
       audit_type: this.audit_type,
       ...(this.hasFlows && { flow_id: flow?.flow_id ?? 0 }),
       reviewer: this.session.userName,
       bill_ids: ids,
       opinion,
-      result: approvalOperationKinds.indexOf(operation),
+      result: numberOf(operation),
     }
-    const sent = this.sentOf({ operation, ids, opinion })
-    const { isUnanswered, known } = sent
-    sent.isUnanswered = true
+    const sent = this.sentOf(review)
     try {
       const answer = await this.session.writeData('review/exec', { data, signal })
       sent.isUnanswered = false
@@ -103,62 +102,59 @@ export class ReviewModel {
     } catch (error) {
       // A refusal tells nothing of what was sent before, which may have been slower than the question after it.
       const isRefused = error instanceof RequestError && !error.mayHaveArrived
-      sent.isUnanswered = isUnanswered || !isRefused
-      // Whoever looked meanwhile what had become of an earlier try may have counted this one.
-      sent.known = known
+      sent.isUnanswered ||= !isRefused
       // Whoever has stopped waiting doesn't wait for this either.
       const isAwaited = sent.isUnanswered && !signal?.aborted
-      if (isAwaited && (await this.hasArrived({ operation, ids, opinion }))) return []
+      if (isAwaited && (await this.hasArrived(review))) return []
       throw error
     }
   }
 
   /**
    * Whether the server has done a step that it never answered. Where the record stands doesn't tell: the next step may ask
-   * the same user again. The log tells of each, also of what other devices and earlier steps have left there before. What
-   * was submitted anew since still waits for him. `isTold`: the user hears of it now; otherwise he does when he tries
-   * again, and doesn't take the next step unawares.
+   * the same user again. The log tells of each, also of what other devices and earlier steps have left there before.
+   * `isTold`: the user hears of it now; otherwise he does when he tries again, and doesn't take the next step unawares.
    */
   async hasArrived(review: Sent, { isTold = true } = {}) {
     const sent = this.sentOf(review)
-    // As it is now: others may be looking, too.
     const { isUnanswered, known } = sent
     const now = await this.countInLog(review)
-    const isTaken = isUnanswered && !!known && !!now && now.steps > known.steps
-    if (isTaken && !isTold) return now.submissions <= known.submissions
+    const isDone = isUnanswered && known !== undefined && now !== undefined && now > known
+    if (!isTold) return isDone
     // What was never answered may still arrive: then the log is held against the last that it has told.
-    if (now || !isUnanswered) sent.known = now
-    if (!isTaken) return false
-    sent.isUnanswered = false
-    return now.submissions <= known.submissions
+    if (now !== undefined || !isUnanswered) sent.known = now
+    if (isDone) sent.isUnanswered = false
+    return isDone
   }
 
-  /** Undefined: the server doesn't tell. */
-  private async countInLog({ operation, ids, opinion }: Sent): Promise<LogCounts | undefined> {
+  /**
+   * How often the user has taken a step since the records were last submitted: then they wait for him anew. Undefined: the
+   * server doesn't tell.
+   */
+  private async countInLog({ operation, ids, opinion }: Sent) {
     if (!this.steps.includes(operation)) return undefined
-    const isOwn = ({ op_code, note }: JsonMap) =>
-      equalsIgnoringCase(textOf(op_code), this.session.userName) &&
-      (operation !== 'aotAdvice' || textOf(note).trim() === opinion.trim())
+    const isOwn = (entry: JsonMap) =>
+      isAbout(operation, entry) &&
+      equalsIgnoringCase(textOf(entry.op_code), this.session.userName) &&
+      (operation !== 'aotAdvice' || textOf(entry.note).trim() === opinion.trim())
     try {
       const logs = await Promise.all(ids.map((id) => this.loadLog(id, LOG_TIMEOUT)))
-      const entriesOf = (kind: ApprovalOperationKind) =>
-        logs
-          .flat()
-          .filter((entry) => Number(entry.operation_type) === approvalOperationKinds.indexOf(kind))
-      return {
-        steps: entriesOf(operation).filter(isOwn).length,
-        submissions: entriesOf('aotReferAudit').length,
-      }
+      return logs.flatMap((log) => {
+        const submitted = log.findLastIndex((entry) => isAbout('aotReferAudit', entry))
+        return log.slice(submitted + 1).filter(isOwn)
+      }).length
     } catch (error) {
       debugLog('countInLog: ', error)
       return undefined
     }
   }
 
-  /** What has happened in the approval of a record. */
-  loadLog(bill_id: number, timeout?: number) {
+  /** What has happened in the approval of a record, one after the other. */
+  async loadLog(bill_id: number, timeout?: number) {
     const data = { approval_type: this.audit_type, bill_id }
-    return this.session.loadDataList('approval/log', { data, timeout })
+    const log = await this.session.loadDataList('approval/log', { data, timeout })
+    const timeOf = ({ operation_time }: JsonMap) => textOf(operation_time)
+    return log.toSorted((a, b) => timeOf(a).localeCompare(timeOf(b)) || Number(a.id) - Number(b.id))
   }
 
   private sentOf({ operation, ids, opinion }: Sent) {

@@ -32,16 +32,18 @@ it.each([
 })
 
 it.each([
-  ['he still sees', {}],
-  ['he sees no more', { body: '{"err_code":404,"err_msg":"no such mail"}' }],
+  ['he still sees', {}, {}],
+  ['he sees no more', { body: '{"err_code":404,"err_msg":"no such mail"}' }, {}],
+  ['comes from a list without owners', {}, { op_code: null }],
 ])(
   'a mail that was given away without an answer, and that %s, leaves the list with the next try',
-  async (_, answer) => {
+  async (_, answer, listed) => {
     vi.mocked(openUserPicker).mockResolvedValue([{ key: 'linyue', text: '林悦' }])
     const user = users.find(({ code }) => code === 'demo')
     const [stored] = user ? await server.store.mail.mailsOf(user) : []
     const mail = stored && (await fetchMailById(session, stored.id))
     if (!mail) throw new Error('no mail')
+    Object.assign(mail, listed)
     const onListChanged = vi.fn()
     server.disturb('mail/distribute', { loseAnswer: true })
     await distributeMailTo(mail, onListChanged)

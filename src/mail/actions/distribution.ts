@@ -8,7 +8,7 @@ import { waitForResult, runOperation } from '@/ui/overlay/run-operation'
 import { openSelectionSheet, type PickOption } from '@/ui/sheets'
 import { mailService } from '../mail-service'
 import { extractAngleBracketAddress } from '../mime/addresses'
-import { findMailById, isDeleted } from '../record/fetch-mail'
+import { findMailById, isDeleted, isGivenAway } from '../record/fetch-mail'
 import type { MailRecord } from '../record/mail-record'
 import {
   findMergeRule,
@@ -60,8 +60,7 @@ async function findCurrent({ id }: MailRecord, onGone: () => void) {
 
 /** A mail that somebody has thrown away or given to another one meanwhile stays where it is. */
 function isAsSeen(mail: MailRecord, now: MailRecord) {
-  const isSameOwner = equalsIgnoringCase(now.op_code ?? '', mail.op_code ?? '')
-  if (isSameOwner && isDeleted(now) === isDeleted(mail)) return true
+  if (!isGivenAway(now, mail) && isDeleted(now) === isDeleted(mail)) return true
   Object.assign(mail, now)
   return warn(translateKey('mail.changed_meanwhile'))
 }
@@ -74,7 +73,7 @@ function distributeMail(mail: MailRecord, user: PickOption, onListChanged: () =>
       // An earlier try may have arrived though its answer didn't.
       const isDone = equalsIgnoringCase(now.op_code, user.key)
       if (!isDone && !isAsSeen(mail, now)) return false
-      const data = { mail_id: mail.id, origin_opcode: mail.op_code, dest_opcode: user.key }
+      const data = { mail_id: mail.id, origin_opcode: now.op_code, dest_opcode: user.key }
       if (!isDone && !(await currentSession().postForResult('mail/distribute', data))) return false
       mail.op_code = user.key
       onListChanged()
@@ -105,7 +104,7 @@ export async function mergeMail(mail: MailRecord, onListChanged: () => void) {
       if (!now || !isAsSeen(mail, now)) return false
       const place = await findPlace(mail)
       if (!place) return warn(translateKey('mail.no_mails_to_merge'))
-      const data = { mail_id: mail.id, op_code: mail.op_code, ...place }
+      const data = { mail_id: mail.id, op_code: now.op_code, ...place }
       if (!(await currentSession().postForResult('mail/merge', data))) return false
       onListChanged()
       return true
