@@ -202,7 +202,7 @@ describe('where the next step of an approval is the same user’s', () => {
     const approval = page.approve('aotPass', page.chosen)
     await vi.waitFor(() => expect(countSent()).toBe(sent + 1))
     log(ids[0], ['demo', 'Jenny'], 4)
-    await look()
+    expect(await look()).toBe(true)
 
     // Once more, at the same moment as the try itself.
     const tellLog = server.hold('approval/log')

@@ -224,7 +224,7 @@ describe('an operation of the approval', () => {
     ['goods at the same price', 'product', 'sale/product', { goodscode: 'K9999' }],
     ['papers', 'attachment', 'customize/attachment', { guid: 'other-terms' }],
     ['papers where there were none', 'attachment', 'customize/attachment', {}, []],
-  ])('other %s are no longer what he has read', async (_, name, path, values, before?: []) => {
+  ])('other %s are no longer what he has read', async (_, name, path, values, before?: JsonMap[]) => {
     const answerWith = (data: readonly JsonMap[]) =>
       server.disturb(path, { body: JSON.stringify({ err_code: 0, result: { data } }) })
     const record = makeContract(pending)

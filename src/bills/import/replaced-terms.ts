@@ -26,7 +26,7 @@ const replacements = new WeakMap<RecordRowModel, Replacement>()
 const valuesOf = (fields: readonly FormField[]): Terms =>
   new Map(fields.map((field) => [field, field.value]))
 
-/** How amounts are counted, and their rates, which follow from that. */
+/** How amounts are counted comes before their rates: what others follow from is put back first. */
 function ratesOf({ kind: { choices = {} } }: BillBlock, { fields }: RecordRowModel) {
   const isChoice = ({ definition }: FormField) => definition.dataKey in choices
   const rates = fields.filter(({ definition }) => isRate(definition.dataKey))

@@ -95,6 +95,8 @@ export class ReviewModel {
       result: numberOf(operation),
     }
     const sent = this.sentOf(review)
+    const { isUnanswered } = sent
+    sent.isUnanswered = true
     try {
       const answer = await this.session.writeData('review/exec', { data, signal })
       sent.isUnanswered = false
@@ -102,7 +104,7 @@ export class ReviewModel {
     } catch (error) {
       // A refusal tells nothing of what was sent before, which may have been slower than the question after it.
       const isRefused = error instanceof RequestError && !error.mayHaveArrived
-      sent.isUnanswered ||= !isRefused
+      sent.isUnanswered = isUnanswered || !isRefused
       // Whoever has stopped waiting doesn't wait for this either.
       const isAwaited = sent.isUnanswered && !signal?.aborted
       if (isAwaited && (await this.hasArrived(review))) return []

@@ -83,6 +83,16 @@ test('goods that are given away stay free in another currency, also if a colleag
   expect((await storedGoods(id))[0]).toMatchObject({ price: 0, amount: 0 })
 })
 
+test('copies of goods that are given away are free as well, also if the currency is chosen after them', async () => {
+  const page = await editBill(sale)
+  const row = await addGoods(page)
+  await chooseProduct(page, row, 'K1049')
+  type(row, { price: '0' })
+  await page.edited.copyRow(goodsOf(page), row)
+  await chooseCurrency(page, 'EUR')
+  expect(goodsOf(page).recordsOf()).toMatchObject([{ price: 0 }, { price: 0 }])
+})
+
 test('agreed prices and amounts that come into the currency of another customer are told, and proposed ones follow it', async () => {
   const page = await editBill(sale)
   const chooseCustomer = async (name: string) => {
@@ -125,10 +135,11 @@ test.each(['a new row', 'a stored row', 'a row whose former number was taken out
 test.each([
   { from: 'the product', module: task, answer: 'yes' },
   { from: 'the product', module: task, answer: 'no' },
+  { from: 'the product', module: task, answer: undefined },
   { from: 'a formula that keeps what it finds', module: sale, answer: 'yes' },
   { from: 'a formula that keeps what it finds', module: sale, answer: 'no' },
 ] as const)(
-  'another size, with a price from $from, leaves a typed one if the user wants to keep it: $answer',
+  'another size, with a price from $from, leaves a typed one unless the user gives it up: $answer',
   async ({ module, answer }) => {
     const page = await editBill(module)
     if (module === sale) await chooseCurrency(page, 'USD')
@@ -142,7 +153,7 @@ test.each([
     vi.mocked(showConfirmDialog).mockResolvedValueOnce(answer)
     await chooseSize(row, 'G1299-2')
     expect(showConfirmDialog).toHaveBeenCalledExactlyOnceWith('common.keep_price')
-    expect(row.data).toMatchObject({ specno: 'G1299-2', price: answer === 'yes' ? 20 : listed })
+    expect(row.data).toMatchObject({ specno: 'G1299-2', price: answer === 'no' ? listed : 20 })
   },
 )
 

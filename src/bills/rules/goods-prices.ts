@@ -66,7 +66,7 @@ const unpriced = new WeakSet<RecordRowModel>()
 const isGivenAway = (price: FormField, row: RecordRowModel, engine: FormulaEngine | undefined) =>
   price.value === 0 &&
   !engine?.isCalculated(price) &&
-  (price.isChangedByUser || (!unpriced.has(toRaw(row)) && isAgreed(price, row)))
+  (price.isChangedByUser || ((row.isCopy || !unpriced.has(toRaw(row))) && isAgreed(price, row)))
 
 /** Formulas propose a price wherever they find none, but what is given away stays so, whatever happens to the currency. */
 export function keepFreeGoods(bill: Bill, engine: FormulaEngine) {
@@ -197,8 +197,9 @@ async function offerAgreedPrice(
   const isTyped = value !== undefined && !cause && !engine?.isCalculated(price)
   if (isTyped || value === agreed) return
   const question = translateKey('common.keep_price', textOf(agreed), text)
+  // Whoever closes the question has given up nothing.
   const isKept =
-    !value || !agreed || (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'
+    !value || !agreed || (await askMeanwhile(() => showConfirmDialog(question))) !== 'no'
   // Whoever has discarded the row has the former one back.
   if (isKept && price.value === value) price.setFormFieldValue(agreed)
 }

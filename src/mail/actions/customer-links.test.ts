@@ -96,7 +96,7 @@ it('the sender of an earlier mail is no second time put on file at the same cust
   server.disturb('mail/update-customer-contact')
   const { cust_id, contact_id, ...others } = await findCustomerMail()
   const mail = { ...others, cust_id: 0, contact_id: 0 }
-  const chosen = { key: `${cust_id}`, value: '' }
+  const chosen = { key: `${cust_id}`, value: '', filter: '' }
   vi.mocked(pickDictionaryItems).mockResolvedValue([chosen])
   const push = vi.spyOn(pages, 'push').mockClear()
   await addAsContact(mail)

@@ -106,6 +106,8 @@ function findRival(field: FormField, { from, to, sent, block }: Versions) {
   const isFilled = !!block?.isCard && !['', show(0)].includes(theirs)
   if ((from.isNew && !isFilled) || theirs === mine) return undefined
   if (!isTheirs(field, { from, to, sent })) return undefined
+  // There it has only followed from a rate.
+  if (block?.kind.rows?.rules?.[dataKey]?.isAgreedSum?.(to.data) === false) return undefined
   if (field.is_readonly || !editorKindOf(field)) return ''
   const place = block ? `${nameOf(block, from)}, ` : ''
   return translateKey('common.others_wrote', `${place}${field.label}`, theirs, mine)

@@ -232,6 +232,27 @@ test('the total counts goods that were deleted, and stay because a colleague has
   await expectRightTotal(2987)
 })
 
+test('a commission that is written by hand is no question if that of a colleague has only followed from its rate', async () => {
+  const id = 2994
+  const [mine, theirs] = await openTwice(id)
+  fieldOf(firstOf(mine, 'cost'), 'caldiscounttype').setFormFieldValue('1')
+  type(firstOf(mine, 'cost'), { commamt: '300' })
+  await addGoods(theirs, {
+    goodscode: 'X1',
+    goodscname: '铲',
+    goodsunit: 'PC',
+    goodsnum: '3',
+    price: '9',
+  })
+  await theirs.save()
+  const question = vi.spyOn(panels, 'show').mockClear()
+  await mine.save()
+  expect(question).not.toHaveBeenCalled()
+  const data = { bill_id: id, module_id: 1700 }
+  const costs = await currentSession().loadDataList('common/cost', { data })
+  expect(costs).toMatchObject([{ caldiscounttype: 1, commamt: 300 }])
+})
+
 test('of two who replace the picture of a product the last one to save does, and all others stay', async () => {
   const open = async () => {
     const page = await editBill(product, 7)
