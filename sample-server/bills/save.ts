@@ -157,11 +157,7 @@ export class RecordSave {
     const names = customerNames(group)
     const below = [...group.sub.map(({ name }) => name), ...names]
     const keys = [...recordKeys, 'module_product_image', ...below]
-    const { parent, fromParent = [] } = group
-    const owner = {
-      ...(parent && { [parent]: above.id }),
-      ...Object.fromEntries(fromParent.map((name) => [name, above[name]])),
-    }
+    const owner = group.parent && { [group.parent]: above.id }
     for (const entry of listOf(isMap(block) ? block.data : block, group.name)) {
       checkKeys(entry, keys, group.name)
       const removed = entry.edit_mode === modes.remove ? rows.get(Number(entry.id)) : undefined
@@ -182,7 +178,10 @@ export class RecordSave {
         row.specno ||= nextNumber(`${this.head.goodscode}-*`, new Set(numbersIn(rows)))
       }
       if (row) checkRequired(fields, row, this.user)
-      for (const child of group.sub) this.changeRows(child, entry[child.name], row)
+      for (const child of group.sub) {
+        this.changeRows(child, entry[child.name], row)
+        if (row && child.fromParent) this.followParent(child, row)
+      }
       for (const name of names) {
         const form = entry[name]
         if (isMap(form)) this.changeCustomForm(name, form)
@@ -191,6 +190,15 @@ export class RecordSave {
       if (row && pictures.length) rows.set(id, this.takePictures(row, id, pictures))
     }
     this.tables.set(group.name, [...rows.values()])
+  }
+
+  /** Rows that tell something of the one above them go on telling the truth when that one changes. */
+  private followParent({ name, parent = '', fromParent = [] }: FormGroup, above: Row) {
+    const told = Object.fromEntries(fromParent.map((column) => [column, above[column]]))
+    const rows = this.rowsOf(name).map((row) =>
+      row[parent] === above.id ? { ...row, ...told } : row,
+    )
+    this.tables.set(name, rows)
   }
 
   /** What changed goods leave to their product; what was known of other ones doesn't count. */

@@ -183,9 +183,10 @@ export const productOf = ({ productid }: Row) => products.find(({ id }) => id ==
 export const pictureOf = (productId: number, specId?: unknown) =>
   `/file/thumbnail?product_id=${productId}${specId ? `&spec_id=${specId}` : ''}`
 
-/** What a list shows of the goods of a bill. */
+/** What a list shows of the goods of a bill: not all of them are products. */
 export const picturesOf = (goods: { productid?: unknown }[]) => ({
   __product_image_url: goods
+    .filter(({ productid }) => productid)
     .slice(0, 4)
     .map(({ productid }) => pictureOf(Number(productid)))
     .join(';'),

@@ -36,9 +36,10 @@ const offeredFields = [
   ...hidden('int', 'id', 'inquireid', 'inquirertnid', 'productid', 'specid', 'sortid'),
   ...hidden('text', 'recguid', 'specguid', 'sourceguid'),
   ...fields(
-    'providername goodscode! specno goodscname goodsspec goodsUnit! goodsNum! price! remark',
+    'providername goodscode! specno goodscname goodsspec goodsUnit! goodsNum! price! moneykind remark',
     {
       providername: ['供应商', 'Supplier', 'text', { is_readonly: true, length: 200 }],
+      moneykind: ['币种', 'Currency', 'DictCurrency', { is_readonly: true }],
       remark: ['备注', 'Remarks', 'text', { length: 500 }],
     },
   ),
@@ -55,13 +56,15 @@ const offers: Part = ({ goodsOf }) =>
     {
       master: 'inquireid',
       parent: 'inquirertnid',
-      fromParent: ['providername'],
+      fromParent: ['providername', 'moneykind'],
       path: 'inquire/get-feedback-detail',
       request,
       structure: { catalog_id: 410004 },
       list: {
-        card: [['providername'], ['goodscname'], ['goodsnum', 'goodsunit', 'price']],
-        columns: names('providername goodscname price goodsnum goodsunit goodscode specno remark'),
+        card: [['providername'], ['goodscname'], ['goodsnum', 'goodsunit', 'price', 'moneykind']],
+        columns: names(
+          'providername goodscname price moneykind goodsnum goodsunit goodscode specno remark',
+        ),
       },
       rows: (inquiry, goods = goodsOf(inquiry)) =>
         answersTo(inquiry, goods).flatMap(({ id, supplierId, markup }) =>
@@ -77,6 +80,7 @@ const offers: Part = ({ goodsOf }) =>
               __product_image_url: row.__product_image_url,
               providername: supplierPartner(supplierId)?.name,
               price: round(Number(row.costprice ?? 0) * markup, 2),
+              moneykind: '1',
             })),
         ),
     },

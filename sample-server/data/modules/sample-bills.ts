@@ -102,8 +102,8 @@ interface Successors {
   when?: (source: Row) => boolean
   /** What follows in place of the goods. */
   inPlace?: InPlace
-  /** Makes a second bill, for what the goods are packed in. */
-  withPacking?: true
+  /** Makes a second bill so many days later, for what the goods are packed in. Until then that is still to be had. */
+  packingAfter?: number
 }
 
 /** What is older has long been finished and forgotten. */
@@ -113,7 +113,7 @@ const firstFollowedDay = today - 100 * day
 export const after =
   (
     sourceId: ModuleId,
-    { days, perSupplier, isInternal, when = () => true, inPlace, withPacking }: Successors,
+    { days, perSupplier, isInternal, when = () => true, inPlace, packingAfter }: Successors,
   ): Origin =>
   (moduleId) => {
     const module = moduleOf(sourceId)
@@ -135,7 +135,9 @@ export const after =
           partner: isInternal ? undefined : findPartner(Number(source.custid)),
           goods: () => rows,
         }
-        if (withPacking) return [draft, { ...draft, goods: () => rows.map(toPacking) }]
+        if (packingAfter !== undefined && createdAt + packingAfter * day <= Date.now()) {
+          return [draft, { ...draft, goods: () => rows.map(toPacking) }]
+        }
         if (!perSupplier) return [draft]
         return [...new Set(rows.map(supplierOf))].map((supplierId) => ({
           ...draft,

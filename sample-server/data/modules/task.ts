@@ -61,7 +61,7 @@ export const task = billModule(1801, {
       { kind: 180110, from: 100 },
     ],
   },
-  bills: after(1700, { days: 5, withPacking: true }),
+  bills: after(1700, { days: 5, packingAfter: 10 }),
   values({ id }, [row]) {
     const isOfPacking = !row?.productid
     return {

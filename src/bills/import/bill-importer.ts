@@ -4,7 +4,6 @@ import { debugLog } from '@/core/log'
 import { pause } from '@/core/pause'
 import { translateKey } from '@/core/translations'
 import { asConsequence, currentCause } from '@/forms/record/causes'
-import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
 import type { FormulaEngine } from '@/formulas/engine'
@@ -19,7 +18,6 @@ import type { BillRules } from '../rules/bill-rules'
 import type { ImportOffer, RecordPlace } from '../model/edit-rules'
 import type { RuleImports } from '../model/field-rule'
 import { choiceOf } from '../rules/row-rules'
-import { rememberFilled } from './brought-along'
 import {
   tellReplacedAmounts,
   withAddedSums,
@@ -38,11 +36,10 @@ import { loadImportInterface, loadImportSchemes, makeProductScheme } from './def
 import type { ImportDetail, ImportScheme, ImportSource } from '../model/import-scheme'
 import { GoodsSources } from './goods-sources'
 import { ImportLoader } from './import-loader'
-import { findKept, giveUpCurrency, takeUpCurrency } from './kept-values'
+import { findKept, takeUpCurrency } from './kept-values'
 import { ImportWriter, type ImportedRecord } from './import-writer'
 import { LeftGoods } from './left-goods'
 import { lacksStoredGoods, tellOtherOwners, tellRepeatedGoods } from './mixed-goods'
-import { watchTerms } from './replaced-terms'
 import {
   countMissingRows,
   findGoods,
@@ -248,26 +245,22 @@ export class BillImporter implements RuleImports {
       const fitting = this.isFilled ? withoutOwnCards(loaded, edited.bill) : loaded
       const node = withoutEmptyAmounts(fitting, edited.bill)
       const heads = findGoods(node)?.rows.length ? await this.findHeads(node, request) : undefined
-      if (heads && node.table !== edited.bill) giveUpCurrency(edited.bill)
       const isOver = () => edited.isClosed || isGivenUp(request)
       if (isOver() || !(await this.isWanted(node, request, heads)) || isOver()) return 0
       const write = () =>
         changeRowsTogether(() => {
           if (node.table === edited.bill && findGoods(node) && !node.isKept) {
-            this.sources.makeRoom(edited.bill, node)
+            this.sources.begin(edited.bill, node)
           } else if (heads) {
             // Goods that come into a currency are given away where they cost nothing.
             takeUpCurrency(edited.bill, heads)
           }
-          writer.write(withAddedSums(withoutResults(node), edited.bill))
+          writer.write(withAddedSums(withoutResults(node), edited.bill, this.sources.sums))
           this.tellOrigin(writer.records)
         })
       writer.keep(edited.bill, findKept(edited.bill, node, { ...request, isFilled: this.isFilled }))
       const kept = writer.keptFields
-      const rememberTerms = watchTerms(node, edited.bill, this.sources.findRecords(edited.bill))
       asConsequence(cause, () => edited.rules?.takeUpImport(write, kept))
-      rememberTerms()
-      this.rememberSource(node, writer, kept)
       this.sources.remember(edited.bill, heads ?? node, node, writer)
       this.left.remember(node, writer.records)
       appendAll(values, writer.values)
@@ -279,13 +272,6 @@ export class BillImporter implements RuleImports {
     })
     showErrorSnackBar(writer.refusals.slice(0, MAX_REFUSALS).join('\n'), 'warning')
     return missing
-  }
-
-  private rememberSource(node: ImportNode, { records }: ImportWriter, kept: readonly FormField[]) {
-    if (node.table !== this.edited.bill || !node.below.length) return
-    for (const { table, row } of records) {
-      if (table instanceof Bill || table.isCard) rememberFilled(row, kept)
-    }
   }
 
   /** Asks whether goods may come in beside others with which they don't fit together. */

@@ -1,5 +1,4 @@
 // Amounts and rates of which a bill has one, such as a discount, when more goods come with theirs.
-import { addDecimals, formatNumberText } from '@/core/decimals'
 import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { convertFieldValue } from '@/forms/fields/convert'
@@ -7,8 +6,9 @@ import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
-import { findEntriesSince, forgetFilled, wasFilledByImport } from './brought-along'
-import type { Leftover } from './goods-sources'
+import type { AgreedSums } from './agreed-sums'
+import type { ImportFieldMapping } from './definitions'
+import { findEntries } from './kept-values'
 import { bringsOther, findCurrency, hasGoods, tellReplaced } from './mixed-goods'
 import { findCard, keyOfRecord, type ImportNode } from './source-rows'
 
@@ -54,14 +54,14 @@ function amountsOf(part: ImportNode): Amount[] {
 const numberIn = ({ definition }: FormField, value: unknown) =>
   Number(convertFieldValue(definition, value)) || 0
 
-export const isRate = (name: string) => name.endsWith('rate')
+const isRate = (name: string) => name.endsWith('rate')
 const rateBeside = ({ name }: Amount) => name.replace(/amt$/, 'rate')
 
 /** What the user has written himself stays, with all that follows from it: sums for more goods only come to it. */
 export function withoutOwnCards(node: ImportNode, bill: Bill): ImportNode {
   const below = node.below.map((part) => {
     const card = findCard(part)
-    if (!card || !findEntriesSince(card).length) return part
+    if (!card || !findEntries(card).length) return part
     const sums = canAddSums(node, bill) ? amountsOf(part).filter(isSumOfBoth) : []
     const isAdded = (target: string) => sums.some(({ name }) => name === target)
     return { ...part, isOwn: true, mappings: part.mappings.filter((one) => isAdded(one.target)) }
@@ -84,22 +84,6 @@ export function withoutEmptyAmounts(node: ImportNode, bill: Bill): ImportNode {
   return { ...node, below }
 }
 
-interface SummedUp {
-  sum: number
-  /** What of it has come with the goods of which record. */
-  shares: readonly Share[]
-}
-
-interface Share {
-  record: string
-  amount: number
-  /** It came beside what was there, and did not replace it. */
-  isAdded: boolean
-}
-
-/** What is known of an amount as long as nobody changes it. */
-const summedUp = new WeakMap<FormField, SummedUp>()
-
 /** What follows from a rate does so from the goods that come, and not from all that there are in the record. */
 export function withoutResults(node: ImportNode): ImportNode {
   const below = node.below.map((part) => {
@@ -115,86 +99,23 @@ export function withoutResults(node: ImportNode): ImportNode {
 }
 
 /** Sums that were agreed for the goods that come are added to those for the goods that are there. */
-export function withAddedSums(node: ImportNode, bill: Bill): ImportNode {
+export function withAddedSums(node: ImportNode, bill: Bill, sums: AgreedSums): ImportNode {
   const record = keyOfRecord(node)
   const canAdd = canAddSums(node, bill)
   const below = node.below.map((part) => {
-    const sums = new Map<string, string>()
-    const brought = amountsOf(part).filter(({ isSum, next }) => isSum && next !== undefined)
-    for (const amount of brought) {
-      const isAdded = canAdd && isSumOfBoth(amount)
-      const sum = sumUpWith(amount, record, isAdded)
-      if (isAdded) sums.set(amount.name, `${sum}`)
+    const { table, mappings } = part
+    if (!(table instanceof BillBlock)) return part
+    const added = new Map<string, string>()
+    for (const amount of amountsOf(part)) {
+      const { name, field, next, isSum } = amount
+      if (!isSum || next === undefined) continue
+      if (canAdd && isSumOfBoth(amount)) added.set(name, `${sums.add(table, field, record, next)}`)
+      else sums.replace(table, field, record, next)
     }
-    const mappings = part.mappings.map((one) => ({
-      ...one,
-      fixed: sums.get(one.target) ?? one.fixed,
-    }))
-    return { ...part, mappings }
+    const fixedFor = ({ target, fixed }: ImportFieldMapping) => added.get(target) ?? fixed
+    return { ...part, mappings: mappings.map((one) => ({ ...one, fixed: fixedFor(one) })) }
   })
   return { ...node, below }
-}
-
-/** Goods can have gone without their sums, and come in again. */
-function sumUpWith({ field, former, next = 0 }: Amount, record: string, isAdded: boolean) {
-  const known = summedUp.get(field)
-  const before = isAdded && known?.sum === former ? known.shares : []
-  const amount = before.some((share) => share.record === record) ? 0 : next
-  const sum = addDecimals(isAdded ? former : 0, amount)
-  summedUp.set(field, { sum, shares: [...before, { record, amount, isAdded }] })
-  return sum
-}
-
-/** It counts as no change any more, which a colleague's could contradict. */
-export function putBack(field: FormField) {
-  field.setFieldValue(field.loadedValue)
-  field.row.announceChange({ field })
-}
-
-/** The sums in a part that have come with the goods of some records. */
-export function findShares(
-  { isCard, kind, table }: BillBlock,
-  records: readonly string[],
-): Leftover[] {
-  const rules = kind.rows?.rules
-  const cards = isCard ? [...table.rows.values()] : []
-  return cards.flatMap((card) =>
-    card.fields.flatMap((field) => {
-      const { sum, shares } = summedUp.get(field) ?? { sum: 0, shares: [] }
-      const others = shares.filter(({ record }) => !records.includes(record))
-      const own = shares.filter((share) => !others.includes(share))
-      const amount = own.map((share) => share.amount).reduce(addDecimals, 0)
-      if (!amount || sum !== field.value) return []
-      const takeOut = () => {
-        // It can follow from a rate again.
-        if (rules?.[field.definition.dataKey]?.isAgreedSum?.(card.data) === false) return
-        const rest = addDecimals(sum, -amount)
-        if (rest === field.loadedValue) putBack(field)
-        else field.setFormFieldValue(rest)
-        summedUp.set(field, { sum: rest, shares: others })
-      }
-      const text = field.is_visible ? `${field.label} ${formatNumberText(amount)}` : undefined
-      return [{ text, takeOut, keep: () => forgetFilled(card) }]
-    }),
-  )
-}
-
-/** A newer version of an amount has the same value. */
-export function keepShares(field: FormField, newer: FormField) {
-  const known = summedUp.get(field)
-  if (known) summedUp.set(newer, known)
-}
-
-/** Adds to a newer version of an amount what has been added to this one; undefined: nothing has. */
-export function addSumsAgain(field: FormField, newer: FormField) {
-  const known = summedUp.get(field)
-  const added = known?.shares.filter(({ isAdded }) => isAdded).map(({ amount }) => amount) ?? []
-  if (!known || !added.some(Boolean) || known.sum !== field.value) return undefined
-  return () => {
-    const sum = added.reduce(addDecimals, Number(newer.value) || 0)
-    newer.setFormFieldValue(sum)
-    summedUp.set(newer, { ...known, sum })
-  }
 }
 
 function canAddSums(node: ImportNode, bill: Bill) {
@@ -210,33 +131,32 @@ export function tellReplacedAmounts(node: ImportNode, bill: Bill): string[] {
   return node.below.flatMap((part) => {
     const card = findCard(part)
     if (!card || sumsUpGoods(part)) return []
-    // Those of goods that were cleared are nobody's any more.
-    if (!hasGoods(bill) && wasFilledByImport(card)) return []
     const amounts = amountsOf(part)
     // Nothing follows from the rate beside a sum.
     const sums = amounts.filter((one) => one.former && isSumOfBoth(one))
     const idle = new Set(sums.map(rateBeside).filter(isRate))
     const replaced = amounts.flatMap((amount) => {
-      const { name, field, former, next = former, wasSum } = amount
-      if (!field.is_visible || idle.has(name) || isAdded(amount)) return []
+      const { name, field, former, next = former, wasSum, isSum } = amount
+      // What follows from a rate is only known with all goods.
+      if (!field.is_visible || idle.has(name) || isAdded(amount) || isSum === false) return []
       // An amount comes for its own goods, but a rate would hold for those that are there, too.
       const isAgreed = former
-        ? !field.isWorkedOut && wasSum !== false && !isDefault(field, card)
+        ? !field.isWorkedOut && wasSum !== false && !isUnsaid(field, card, bill)
         : isRate(name) && hasGoods(bill)
       return isAgreed && next !== former ? [tellReplaced(field, `${former}`, `${next}`)] : []
     })
     const changesWay = amounts.some(({ former, wasSum, isSum }) => former && wasSum !== isSum)
-    return changesWay ? [...tellChoices(part, card), ...replaced] : replaced
+    return changesWay ? [...tellChoices(part, card, bill), ...replaced] : replaced
   })
 }
 
 /** How the amounts are counted from now on, such as by rates in place of sums. */
-function tellChoices(part: ImportNode, card: RecordRowModel) {
+function tellChoices(part: ImportNode, card: RecordRowModel, bill: Bill) {
   const choices = part.table instanceof BillBlock ? part.table.kind.choices : undefined
   const brought = valuesOf(part)
   return Object.entries(choices ?? {}).flatMap(([name, captions]) => {
     const field = card.findFormField(name)
-    if (!field?.is_visible || isDefault(field, card) || !(name in brought)) return []
+    if (!field?.is_visible || isUnsaid(field, card, bill) || !(name in brought)) return []
     const [former, next] = [field.value, brought[name]].map((one) => captions[Number(one)])
     const isNew = former && next && former !== next
     return isNew ? [tellReplaced(field, translateKey(former), translateKey(next))] : []
@@ -247,6 +167,9 @@ function tellChoices(part: ImportNode, card: RecordRowModel) {
 const sumsUpGoods = ({ table }: ImportNode) =>
   table instanceof BillBlock && !!table.kind.rows?.follow
 
-/** What the form proposes for each new bill was agreed with nobody. */
-const isDefault = ({ assigned }: FormField, { isNew, isCopy }: RecordRowModel) =>
-  isNew && !isCopy && !assigned
+/** What the form proposes for each new bill was agreed with nobody, nor was what goods that have gone have left. */
+const isUnsaid = (
+  { assigned, isChangedByUser }: FormField,
+  { isNew, isCopy }: RecordRowModel,
+  bill: Bill,
+) => isNew && !isCopy && (!assigned || (!isChangedByUser && !hasGoods(bill)))

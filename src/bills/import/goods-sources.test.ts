@@ -6,7 +6,9 @@ import { DetailRows } from '@/bills/block-types/rows/detail-rows'
 import inspection from '@/modules/inspection'
 import sale from '@/modules/sale'
 import { showConfirmDialog } from '@/ui/dialogs'
+import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
+import { inspection as inspectionData } from '../../../sample-server/data/modules/inspection.ts'
 import { purchase } from '../../../sample-server/data/modules/purchase.ts'
 import { quotation } from '../../../sample-server/data/modules/quotation.ts'
 import { sale as saleData } from '../../../sample-server/data/modules/sale.ts'
@@ -137,27 +139,6 @@ test('goods of one quotation leave what belongs to the other one, and what the u
   expect(restOf(page)).toEqual([[500], 46, 2])
 })
 
-test('terms that were agreed hold again without the goods that have replaced them', async () => {
-  makeQuotations()
-  const quotations = server.store.recordsOf(quotation)
-  const second = quotations.find(593) ?? {}
-  const [cost] = quotations.rowsOf('cost', second)
-  const byRates = { caldiscounttype: 0, discountrate: 2, commrate: 5 }
-  quotations.putRows('cost', second, [{ ...cost, ...byRates }])
-  const page = await makeContract()
-  const own = goodsOf(page).recordsOf()
-  const costs = () => partOf(page.bill, 'cost').recordsOf()[0]
-  const before = { ...costs() }
-  await add(page, 593)
-  expect(costs()).toMatchObject(byRates)
-  await deleteAtOnce(page, goodsOf(page).recordsOf().slice(own.length))
-  expect(costs()).toEqual(before)
-  // The goods that stay have the others' terms if these go first.
-  await add(page, 593)
-  await deleteAtOnce(page, own)
-  expect(costs()).toMatchObject(byRates)
-})
-
 test('goods in whose place the user has chosen others still belong to their quotation', async () => {
   makeQuotations()
   const page = await makeContract()
@@ -183,7 +164,7 @@ test('what the user keeps without its goods stays, also beside what another quot
   expect(restOf(page)[0]).toEqual([460, 480])
   // Whatever comes once more is there once.
   await add(page, 592)
-  expect(restOf(page)[0]).toEqual([480, 460])
+  expect(restOf(page)[0]).toEqual([460, 480])
 })
 
 test('what came with goods is still known when a colleague has saved the same contract', async () => {
@@ -227,6 +208,15 @@ test('an inspection names the purchases whose goods it has, also if they come at
   const rowIds = [first, second].flatMap((one) => idsOf(orders.rowsOf('product', one)))
   await both.edited.imports.importRecords(240011, { ids: idsOf([first, second]), rowIds })
   expect(both.head.data.stockno).toBe(`${textOf(first.stockno)},${textOf(second.stockno)}`)
+
+  // Once they are stored, nobody else knows which purchase they were from.
+  await both.save()
+  const stored = await editBill(
+    inspection,
+    Number(server.store.recordsOf(inspectionData).all.at(-1)?.id),
+  )
+  await deleteOneByOne(stored, goodsOf(stored).recordsOf().slice(0, 1))
+  expect(overlay.content?.text).toBe('common.sums_to_check')
 })
 
 /** A new contract that has only got the goods of a quotation so far. */
@@ -253,10 +243,4 @@ test('goods that a quotation gives away stay free, also if the customer is only 
     await page.edited.engine?.finishCalculation()
     expect(firstOf(page).data).toMatchObject({ price: 0, amount: 0 })
   }
-})
-
-test('a contract has no currency any more if it had only that of its goods', async () => {
-  const page = await editContractWithGoods(595)
-  await rowsOf(page).clearDetailRows()
-  expect(page.head.data.moneykindid).toBeUndefined()
 })

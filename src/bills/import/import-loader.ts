@@ -46,10 +46,10 @@ export class ImportLoader {
     const goods = table === this.bill ? node.below.find(isMainNode(detail)) : undefined
     // Nothing else of a record whose goods others have by now belongs to a bill with goods of its own.
     const isUsedUp = findGoods(node)?.rows.length === 0 && hasGoods(this.bill)
+    if (!goods) return node
     const isKept =
-      source.keepsHead || isUsedUp || (goods && this.isFilled && (await this.isKnown(node, goods)))
-    if (!goods || !isKept) return node
-    return { ...node, below: this.sources.findRest(node, goods), isKept: true }
+      source.keepsHead || isUsedUp || (this.isFilled && (await this.isKnown(node, goods)))
+    return { ...node, below: this.sources.findMissing(node, goods, this.bill, { isKept }), isKept }
   }
 
   private query(detail: ImportDetail, field_name: string, keys: readonly string[]) {
@@ -134,8 +134,7 @@ export class ImportLoader {
     const here = guidsIn(table.recordsOf(), origin)
     if (tellOtherOwners(this.bill, records).length) return here
     const removed = [...table.table.removedRows.values()].map(({ data }) => data)
-    const former = this.sources.filledBy ? [] : guidsIn(removed, origin)
-    return new Set([...here, ...former, ...this.sources.findKnown(this.bill)])
+    return new Set([...here, ...(this.sources.ofFirst ?? guidsIn(removed, origin))])
   }
 }
 

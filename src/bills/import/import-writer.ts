@@ -16,7 +16,7 @@ import type { ImportDetail, ImportSource } from '../model/import-scheme'
 import { isChangedSince } from '../rules/import-writing'
 import { parseDesktopAttachmentFile } from './imported-file'
 import { checkImportRowAgainstTable, tellClash } from './row-check'
-import { idUnder, type ImportNode, type ImportTable } from './source-rows'
+import { idUnder, keyOfRow, type ImportNode, type ImportTable } from './source-rows'
 
 /** Under which guids the rows of one table have come in, by their keys where they come from. */
 class ImportedGuids {
@@ -124,7 +124,7 @@ export class ImportWriter {
       const known = block.filesOf({ recguid: file.rec_guid }).find((one) => file.isSameAs(one))
       if (!known) block.files.push(file)
       if (owners && block.above) broughtAlong.add(file)
-      else if (owners) this.beside.set(file.key, idUnder(row, detail.bill_id_name))
+      else if (owners) this.beside.set(file.key, keyOfRow(detail, row))
     }
   }
 
@@ -229,7 +229,7 @@ export class ImportWriter {
       guids.add(source, detail, guid)
       if (owners && block.above) broughtAlong.add(row)
       else if (owners && !block.kind.goods && !block.isCard) {
-        this.beside.set(guid, idUnder(source, detail.bill_id_name))
+        this.beside.set(guid, keyOfRow(detail, source))
       }
       records.push(toRaw(row.data))
       this.records.push({ table: block, row, source, detail, isAdded: true })

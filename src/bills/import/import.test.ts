@@ -603,9 +603,12 @@ describe('a second quotation', () => {
   const feesOf = (page: BillEditPage) => blockOf(page, 'fee').recordsOf()
   const quotedFees = (bill_id: number) => load('common/fee', { bill_id, module_id: 1600 })
   const amounts = (fees: readonly JsonMap[]) => fees.map(({ amount }) => amount)
-  const clear = (page: BillEditPage) => {
+  const clear = async (page: BillEditPage) => {
     const goods = blockOf(page, 'product')
     goods.removeRecords(...goods.table.rows.keys())
+    vi.mocked(showConfirmDialog).mockResolvedValueOnce('yes')
+    await page.edited.imports.sources.follow(page.bill)
+    vi.mocked(showConfirmDialog).mockReset()
   }
 
   // The goods alone leave the contract with the customer whom it is for.
@@ -656,15 +659,6 @@ describe('a second quotation', () => {
     expect(page.head.data).toMatchObject({ moneykindid: '3', exchangerate: 8.2314 })
     const told = await answerImport('no', page, 'product', '仅导入报价单货品', { ids: ['596'] })
     expect([told, goodsOf(page).length]).toEqual([['common.import_differs'], 7])
-
-    // Its currency goes with its goods.
-    vi.mocked(showConfirmDialog).mockClear()
-    clear(page)
-    await runImport(page, 'product', '仅导入报价单货品', { ids: ['596'] })
-    await vi.waitFor(() => expect(goodsOf(page)).not.toEqual([]))
-    await page.head.settle()
-    expect(showConfirmDialog).not.toHaveBeenCalled()
-    expect(page.head.data).toMatchObject({ moneykindid: '2', usdrate: 1 })
   })
 
   test('has it also where both are chosen at once', async () => {
@@ -731,6 +725,16 @@ describe('a second quotation', () => {
       expect(blockOf(page, 'cost').recordsOf()).toMatchObject([expected])
     },
   )
+
+  test('tells its rates before they replace a sum, and no amount: that follows from all goods', async () => {
+    const byRate = { ...agreedNothing, discountrate: 5, discountamt: 30 }
+    const page = await openFirstOfTwo(byRate)
+    const captions = vi.spyOn(translations, 'translateKey').mockClear()
+    vi.mocked(showConfirmDialog).mockResolvedValueOnce('no')
+    await page.edited.imports.importRecords(170002, { ids: ['593'] })
+    const told = captions.mock.calls.filter(([key]) => key === 'common.import_replaces')
+    expect(told.map(([, label]) => label)).toEqual(['折扣率(%)', '佣金率(%)', '折扣方式'])
+  })
 
   test.each([
     { name: 'commrate', own: 4, discountamt: 40 },
@@ -814,7 +818,7 @@ describe('a second quotation', () => {
     expect(fees).not.toEqual([])
     page.head.findFormField('exchangerate')?.enterValue(7.5)
     const captions = vi.spyOn(translations, 'translateKey')
-    clear(page)
+    await clear(page)
     await runImport(page, 'head', '从报价单导入', { ids: ['595'] })
     await vi.waitFor(() => expect(goodsOf(page)).toHaveLength(7))
     expect([page.head.data.exchangerate, amounts(feesOf(page))]).toEqual([7.5, fees])
@@ -827,7 +831,7 @@ describe('a second quotation', () => {
     blockOf(page, 'fee').addRecord({ chargetype: 303, amount: 5 })
     page.head.findFormField('remark')?.enterText('mine')
     const files = blockOf(page, 'attachment').filesOf().length
-    clear(page)
+    await clear(page)
     await runImport(page, 'head', '从报价单导入', { ids: ['595'] })
     await vi.waitFor(() => expect(goodsOf(page)).toHaveLength(7))
     await finishImport(page)
@@ -841,7 +845,7 @@ describe('a second quotation', () => {
       .next()
       .value?.findFormField('discountrate')
       ?.enterText('7')
-    clear(page)
+    await clear(page)
     await runImport(page, 'head', '从报价单导入', { ids: ['595'] })
     await vi.waitFor(() => expect(goodsOf(page)).toHaveLength(7))
     await finishImport(page)

@@ -1,8 +1,8 @@
 // What a bill says of itself when more goods come in: what stays as it is, and what comes and goes with the goods.
 import type { FormField } from '@/forms/record/form-field'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { Bill } from '../model/bill'
 import { currenciesOf } from '../rules/goods-prices'
-import { findEntriesSince } from './brought-along'
 import { findLists } from './listed-numbers'
 import {
   bringsOther,
@@ -14,24 +14,19 @@ import {
 } from './mixed-goods'
 import type { ImportNode } from './source-rows'
 
-/** What currencies were when bills took them up from their goods. */
-const takenUp = new WeakMap<FormField, unknown>()
-
 /** A bill that has no currency yet counts in that of the first goods, which the next ones have to fit. */
 export function takeUpCurrency({ head }: Bill, records: ImportNode) {
   const currency = findCurrency(head)
   if (!currency || readCaption(currency, currency.value)) return
   const values = records.rows.map((row) => sourceValue(records, row, currency))
   currency.setFormFieldValue(values.find((value) => readCaption(currency, value)))
-  takenUp.set(currency, currency.value)
 }
 
-/** A currency that has only come with goods goes with them. */
-export function giveUpCurrency(bill: Bill) {
-  const currency = findCurrency(bill.head)
-  if (!currency?.value || currency.isChangedByUser || hasGoods(bill)) return
-  if (takenUp.get(currency) === currency.value) currency.setFormFieldValue(undefined)
-}
+/** What the user has written in a record himself. */
+export const findEntries = ({ fields }: RecordRowModel) =>
+  fields.filter(
+    ({ isChangedByUser, value, loadedValue }) => isChangedByUser && value !== loadedValue,
+  )
 
 /** The rates of the currencies that come with the records, or of those that stay. */
 const findRates = (bill: Bill, records: ImportNode, { areBrought }: { areBrought: boolean }) =>
@@ -52,7 +47,7 @@ export function findKept(
 ): FormField[] {
   const { head } = bill
   if (!head || records.table !== bill) return []
-  const entries = findEntriesSince(head)
+  const entries = findEntries(head)
   // Those of the user hold as long as the goods are in the same currency.
   const rates = findRates(bill, records, { areBrought: false })
   const own = entries.filter(({ definition }) => rates.includes(definition.dataKey))

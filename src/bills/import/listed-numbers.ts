@@ -1,9 +1,11 @@
 // Bills can name all records, such as purchases, that their goods come from.
 import { textOf } from '@/core/json'
 import { joinNumbers } from '@/core/text/joined-numbers'
+import { translateKey } from '@/core/translations'
 import type { FormField } from '@/forms/record/form-field'
+import { showWarningToast } from '@/ui/overlay'
 import type { Bill } from '../model/bill'
-import { sourceValue } from './mixed-goods'
+import { hasGoods, lacksStoredGoods, sourceValue } from './mixed-goods'
 import type { ImportNode } from './source-rows'
 
 /** The fields with their numbers. */
@@ -41,18 +43,23 @@ export function dropNumbers(
     const isRight = (number: string) =>
       !former.includes(number) || [...others, ...numbersIn(field.loadedValue)].includes(number)
     listNumbers(field, numbersIn(field.value).filter(isRight))
+    if (hasGoods(bill) && lacksStoredGoods(bill)) tellToCheck(field)
   }
 }
 
-/**
- * Brings the numbers that have come into a field to a newer version of it, in which others have come in as well; undefined:
- * somebody has written them himself.
- */
-export function addNumbersAgain(field: FormField, newer: FormField, bill: Bill) {
-  if (field.isChangedByUser || !findLists(bill).includes(newer)) return undefined
-  return () => {
-    const [before, own, others] = [field.loadedValue, field.value, newer.value].map(numbersIn)
-    const isThere = (number: string) => own?.includes(number) || !before?.includes(number)
-    listNumbers(newer, [...(others ?? []).filter(isThere), ...(own ?? [])])
-  }
+/** Those that the user has been told of. */
+const told = new WeakSet<FormField>()
+
+/** Only he knows which of the numbers are those of stored goods that he has taken out. */
+function tellToCheck(field: FormField) {
+  const isClear = numbersIn(field.value).length < 2 || field.isChangedByUser || !field.is_visible
+  if (isClear || told.has(field)) return
+  told.add(field)
+  showWarningToast(translateKey('common.sums_to_check', `${field.label} ${field.text}`))
+}
+
+/** Another user has added goods of other records meanwhile: both lists hold. Undefined: the field is no list. */
+export function joinLists(field: FormField, newer: FormField, bill: Bill) {
+  if (!findLists(bill).includes(newer)) return undefined
+  return () => listNumbers(newer, [...numbersIn(newer.value), ...numbersIn(field.value)])
 }

@@ -81,10 +81,16 @@ test('each supplier has an answer of his own to an inquiry, with his own goods',
   expect(again.goods()?.recordsOf()[0]?.price).toBe(12.5)
 })
 
-test('who corrects the currency of an answer learns that its prices keep their numbers', async () => {
+test('who corrects the currency of an answer learns that its prices keep their numbers, and all show it', async () => {
   const { page } = await openFeedback()
   await choose(page.head, 'moneykind', 'EUR')
   expect(overlay.content?.text).toBe('common.prices_stay')
+  await page.save()
+  const { goods } = await openFeedback()
+  const currencies = goods()
+    ?.recordsOf()
+    .map(({ moneykind }) => moneykind)
+  expect(new Set(currencies)).toEqual(new Set([page.head.data.moneykind]))
 })
 
 test('an answer that the user would rather not leave stays with what he has changed', async () => {

@@ -1,3 +1,4 @@
+import { addDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { formatFieldValueForDisplay } from '@/forms/display/field-value'
@@ -5,8 +6,7 @@ import { editorKindOf } from '@/forms/fields/editor-kind'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { ImportFieldValue } from '@/formulas/page'
-import { addSumsAgain, keepShares } from '../../import/brought-amounts'
-import { addNumbersAgain } from '../../import/listed-numbers'
+import { joinLists } from '../../import/listed-numbers'
 import { Bill } from '../../model/bill'
 import type { BillBlock } from '../../model/bill-block'
 import type { CarriedChange, FormerVersion } from './carried-change'
@@ -40,9 +40,7 @@ export function changesOfValues(
       const isThere = isSame(field, to) && !(field.isBeingTyped && field.message)
       const rival = isThere ? undefined : findRival(field, versions)
       const redo = () => {
-        const there = to.findFormField(field.field_name)
-        there?.takeOver(field)
-        if (there) keepShares(field, there)
+        to.findFormField(field.field_name)?.takeOver(field)
       }
       return { field, rival, isThere, redo }
     }),
@@ -93,9 +91,12 @@ function findAddition(
   const { to } = versions
   const newer = to.findFormField(field.field_name)
   if (!newer || !isTheirs(field, versions)) return undefined
-  if (target instanceof Bill) return addNumbersAgain(field, newer, target)
+  if (field.isChangedByUser) return undefined
+  if (target instanceof Bill) return joinLists(field, newer, target)
   const isSum = target.kind.rows?.rules?.[field.definition.dataKey]?.isAgreedSum?.(to.data)
-  return isSum ? addSumsAgain(field, newer) : undefined
+  if (!isSum) return undefined
+  const added = (Number(field.value) || 0) - (Number(field.loadedValue) || 0)
+  return () => newer.setFormFieldValue(addDecimals(Number(newer.value) || 0, added))
 }
 
 /** What somebody else has put into a field that the user has changed, too. */
