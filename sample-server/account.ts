@@ -1,9 +1,12 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { samplePassword, type User } from './data/users.ts'
+import type { Language } from './texts.ts'
 
 export class Account {
   /** The guid of the uploaded picture; without one the server draws the user's name. */
   avatarGuid = ''
+  /** That of the user's last request: what comes over the socket names none. */
+  language: Language = 'zh'
   private salt = ''
   private passwordHash = ''
 

@@ -88,12 +88,13 @@ test('a customer whom the company knows is recognised by his name and by the add
     const asked = { bill_id: -1, confirm, cust, contact, customize_table: [] }
     return (await post('customer/check', asked)).confirm_info
   }
-  expect(await check(` ${known.custname} `.toUpperCase(), '')).toContain(known.custno)
+  const namesake = `Customer ${known.custno} has the same name`
+  expect(await check(` ${known.custname} `.toUpperCase(), '')).toContain(namesake)
   expect(await check('New Ltd', `new@x.example;${linkemail}`.toUpperCase())).toContain(known.custno)
   expect(await check('New Ltd', 'new@x.example')).toBeUndefined()
 })
 
-test('a mail is filed under whoever has its address among others, and nobody who has left is offered', () => {
+test('a mail is filed under whoever has its address among others, and nobody who has left is offered', async () => {
   const customers = recordsOf(100)
   const [head = {}] = customers.heads
   const [contact, ...others] = customers.rowsOf('contact', head)
@@ -104,6 +105,8 @@ test('a mail is filed under whoever has its address among others, and nobody who
   expect(server.store.contacts.find('ann@x.example')).toMatchObject({ cust_id: head.id })
   const offered = server.store.dictionaries.find(({ name }) => name === 'DictCustLinkerFast')
   expect(offered?.rows().map(({ id }) => id)).not.toContain(contact?.id)
+  const asked = { pattern: 'ben@x.example', page_size: 20, page_index: 0 }
+  expect(await post('mail/pick-contact', asked)).toEqual([])
 })
 
 test('words are found in chats in any letter case, and smileys by no number', () => {

@@ -23,6 +23,13 @@ test('rows are filtered by text and by date, the last day exclusive', () => {
   )
 })
 
+test('an amount is found as it is written, and as lists show it', () => {
+  const bills = [{ amount: 9547.8 }, { amount: 120 }]
+  const find = (text: string) => searchRows(bills, text, ['amount'])
+  expect([find('9547.8'), find('9547.80')]).toEqual([bills.slice(0, 1), bills.slice(0, 1)])
+  expect(find('120.00')).toEqual(bills.slice(1))
+})
+
 test('rows are sorted by several fields, numbers within texts by their value', () => {
   const goods = [
     { group: 'a', code: 'K10' },

@@ -69,9 +69,13 @@ export function searchRows<Found extends Row>(
   const wanted = text.toLowerCase()
   if (!wanted) return rows
   return rows.filter((row) =>
-    columns.some((column) => `${row[column] ?? ''}`.toLowerCase().includes(wanted)),
+    columns.some((column) => searchedText(row[column]).toLowerCase().includes(wanted)),
   )
 }
+
+/** Lists show amounts with two decimals. */
+const searchedText = (value: unknown) =>
+  typeof value === 'number' ? `${value} ${value.toFixed(2)}` : `${value ?? ''}`
 
 /** A field that a search by any text looks into. */
 export interface QuickField {

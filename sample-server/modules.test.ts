@@ -339,6 +339,22 @@ test('specifications that nobody has numbered are numbered like their product', 
   expect(stored.map(({ specno }) => specno)).toEqual(['P1-1', 'P1-2', 'P1-3'])
 })
 
+test('a specification that is gone leaves neither its number nor its names to others', async () => {
+  const products = recordsOf(501)
+  const [head = {}] = products.heads
+  const [first] = products.rowsOf('spec', head)
+  const save = async (entry: object) => {
+    const spec = [{ fields: {}, custom_fields: [], ...entry }]
+    const data = { edit_mode: -1, fields: {}, custom_fields: [], spec }
+    const { err_msg } = await post('boss', 'product/save', { bill_id: head.productid, data })
+    expect(err_msg).toBe('')
+  }
+  await save({ edit_mode: 3, id: first?.productspecid })
+  await save({ edit_mode: 1 })
+  expect(products.rowsOf('spec', head).map(({ specno }) => specno)).not.toContain(first?.specno)
+  expect(products.rowsOf('cust_spec', head)).toEqual([])
+})
+
 test('suppliers are offered for a purchase, and customers for a contract', async () => {
   const ids = async (import_detail_id: number) => {
     const body = { dict_name: 'DictCustFast', import_detail_id, page_size: 20, page_index: 1 }

@@ -120,6 +120,16 @@ test('a customer who is only lent cannot be taken away', async () => {
   expect((await post('linyue', 'customer/transfer', asked)).err_code).toBe(0)
 })
 
+test('who may change a customer but not give him away is told just that', async () => {
+  const id = put(100, { opcode: 'xuhan' })
+  const nameInCharge = async (opcode: string) => {
+    const data = { edit_mode: 2, fields: { opcode }, custom_fields: [] }
+    return (await post('xuhan', 'customer/save', { bill_id: id, data })).err_msg
+  }
+  expect(await nameInCharge('xuhan')).toBe('')
+  expect(await nameInCharge('linyue')).toContain('may not give a customer')
+})
+
 test.each([
   ['an accountant', 'accountant', 'caijing', [3101, 3102, 3103]],
   ['a storekeeper', 'zhaogang', 'pengfei', [6301, 6321, 6330]],

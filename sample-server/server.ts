@@ -86,8 +86,7 @@ export class SampleServer {
     this.http.on('upgrade', (request, socket, head) =>
       this.sockets.handleUpgrade(request, socket, head, (client) => {
         client.on('error', console.error)
-        const { user } = this.store.findCaller(tokenOf(request))
-        this.store.chat.connect(user, client, languageOf(request))
+        this.store.chat.connect(this.store.findCaller(tokenOf(request)), client)
       }),
     )
   }
@@ -148,23 +147,24 @@ export class SampleServer {
   }
 
   private async answer(path: string, request: IncomingMessage, content: Buffer): Promise<Reply> {
+    const language = languageOf(request)
     const exchange: Exchange = {
       path,
       query: new URLSearchParams(request.url?.split('?')[1]),
       headers: request.headers,
       content,
-      language: languageOf(request),
-      caller: () => this.store.findCaller(tokenOf(request)),
+      language,
+      caller: () => Object.assign(this.store.findCaller(tokenOf(request)), { language }),
     }
     try {
       const handler = this.findHandler(path)
       if (!handler || handler.method !== request.method) throw unknownPath(path)
       return await handler.answer(exchange)
     } catch (error) {
-      if (error instanceof Refusal) return refusalReply(error, exchange.language, error.code)
+      if (error instanceof Refusal) return refusalReply(error, language, error.code)
       console.error(error)
       const failure = new Refusal(500, { zh: '服务器内部错误', en: 'The server has failed' })
-      return refusalReply(failure, exchange.language, failure.code)
+      return refusalReply(failure, language, failure.code)
     }
   }
 

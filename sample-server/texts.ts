@@ -14,4 +14,14 @@ export function formatDateTime(time: Date | number): string {
 
 export const escapeHtml = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
 
+const entities = new Map(Object.entries({ amp: '&', lt: '<', gt: '>', quot: '"', nbsp: ' ' }))
+
+/** What a reader sees of HTML. */
+export const textOfHtml = (html: string) =>
+  html
+    .replace(/<(script|style)[^]*?<\/\1>|<[^>]*>/g, ' ')
+    .replace(/&(?:#(\d{1,6})|(\w+));/g, (entity, code, name) =>
+      code ? String.fromCodePoint(Number(code)) : (entities.get(name) ?? entity),
+    )
+
 const twoDigits = (number: number) => `${number}`.padStart(2, '0')

@@ -7,7 +7,7 @@ import type { Row } from '../data/modules/module.ts'
 import type { User } from '../data/users.ts'
 import { addressesIn, plain } from '../mail/contacts.ts'
 import type { Store } from '../store.ts'
-import { formatDateTime } from '../texts.ts'
+import { formatDateTime, type Language, type Text } from '../texts.ts'
 import { findRecord } from './bills.ts'
 import { mayChange } from './saves.ts'
 
@@ -15,6 +15,9 @@ const transferRight = 10013
 const reviewRight = 10033
 const inPool = '2'
 const passed = 4
+
+const gone: Text = { zh: '客户不存在', en: 'There is no such customer any more' }
+const question: Text = { zh: '，是否继续保存？', en: '. Save all the same?' }
 
 /** What is told of a customer who is claimed. */
 const claimFields = {
@@ -47,11 +50,15 @@ export default (store: Store): Area => {
       return {}
     })
 
-  /** Answers for each customer whether it worked. */
-  function forEach(data: { bill_id: number }[], change: (row: Row) => string) {
+  /** Answers for each customer whether it worked, or else why not. */
+  function forEach(
+    { data, language }: { data: { bill_id: number }[]; language: Language },
+    change: (row: Row) => Text | undefined,
+  ) {
     const results = data.map(({ bill_id }) => {
       const row = records.find(bill_id)
-      return { bill_id, log_info: row ? change(row) : '客户不存在' }
+      const refusal = row ? change(row) : gone
+      return { bill_id, log_info: refusal?.[language] ?? '' }
     })
     return {
       succeed: results.filter(({ log_info }) => !log_info),
@@ -60,16 +67,24 @@ export default (store: Store): Area => {
   }
 
   /** Which other customer is called the same, or has a contact with the same address. */
-  function findDouble(id: number, cust: Row, contacts: Row[]) {
+  function findDouble(id: number, cust: Row, contacts: Row[]): Text | undefined {
     const others = records.all.filter((row) => row.id !== id)
     const name = plain(valueIn(cust, 'custname'))
     const namesake = others.find(({ custname }) => name && plain(custname) === name)
-    if (namesake) return `客户 ${namesake.custno} 同名`
+    if (namesake) {
+      const { custno } = namesake
+      return { zh: `客户 ${custno} 同名`, en: `Customer ${custno} has the same name` }
+    }
     const addresses = contacts.flatMap((contact) => addressesIn(valueIn(contact, 'linkemail')))
     const isKnown = ({ linkemail }: Row) =>
       addressesIn(linkemail).some((address) => addresses.includes(address))
     const owner = others.find((row) => records.rowsOf('contact', row).some(isKnown))
-    return owner && `客户 ${owner.custno} 的联系人使用相同邮箱`
+    return (
+      owner && {
+        zh: `客户 ${owner.custno} 的联系人使用相同邮箱`,
+        en: `A contact of customer ${owner.custno} has the same address`,
+      }
+    )
   }
 
   return {
@@ -93,7 +108,7 @@ export default (store: Store): Area => {
         contact: 'maps',
         customize_table: 'maps',
       },
-      ({ body }) => {
+      ({ body, language }) => {
         const double = findDouble(body.bill_id, body.cust, body.contact)
         if (!double || body.confirm.call_point === 1) return { is_end: true, result: false }
         return {
@@ -101,7 +116,7 @@ export default (store: Store): Area => {
           is_email_suf: false,
           result: false,
           call_point: 1,
-          confirm_info: `${double}，是否继续保存？`,
+          confirm_info: double[language] + question[language],
         }
       },
     ),
@@ -138,23 +153,26 @@ export default (store: Store): Area => {
 
     'customer/claim': call(
       { data: [{ ...claimFields, inpub_date: 'text?' }] },
-      ({ body, account: { user } }) =>
-        forEach(body.data, (row) => {
-          if (row.status !== inPool) return `${row.custname} 已被其他人领取`
+      ({ body: { data }, account: { user }, language }) =>
+        forEach({ data, language }, (row) => {
+          if (row.status !== inPool) {
+            const { custname } = row
+            return { zh: `${custname} 已被其他人领取`, en: `Somebody else has claimed ${custname}` }
+          }
           records.put({ ...row, status: '0', opcode: user.code, opname: user.name })
-          return ''
+          return undefined
         }),
     ),
 
     'customer/review-claim': call(
       { review_type: 'integer', data: [{ ...claimFields, claim_op_code: 'text' }] },
-      ({ body, account: { user } }) => {
+      ({ body: { data, review_type }, account: { user }, language }) => {
         requireRight(user, reviewRight)
-        return forEach(body.data, (row) => {
+        return forEach({ data, language }, (row) => {
           const claimant = findUser(`${row.renlingopcode}`)
           const owner = { opcode: claimant.code, opname: claimant.name, status: '0' }
-          records.put({ ...row, ...(body.review_type === passed && owner), renlingopcode: '' })
-          return ''
+          records.put({ ...row, ...(review_type === passed && owner), renlingopcode: '' })
+          return undefined
         })
       },
     ),

@@ -90,13 +90,16 @@ export default (store: Store): Area => {
         if (body.approve !== '3') return
         // It is a draft again, and its writer hears why.
         mail.group_id = -3
+        // These stand between the parts of a link.
+        const title = `${mail.subject}`.replace(/[|[\]]/g, ' ')
+        const link = `[link]t=${title}|m=200|i=${mail.id}[/link]`
         store.messages.send({
           to: mail.op_code,
           type: messageTypes.approval,
           moduleId: 200,
           from: account.user.name,
           title: `邮件被退回：${mail.subject}`,
-          content: body.comment ?? '',
+          content: body.comment ? `${body.comment}\n${link}` : link,
           time: Date.now(),
         })
       },

@@ -103,8 +103,12 @@ export default (store: Store): Area => ({
   ),
 })
 
+/** Whom one can still write to. */
 function contactsOf(store: Store) {
-  return store.contacts.all.map(({ customer, contact }) => ({
+  const reached = store.contacts.all.filter(
+    ({ customer, contact }) => customer.status !== '1' && contact.isbreak !== '1',
+  )
+  return reached.map(({ customer, contact }) => ({
     contact_id: contact.id,
     customer_id: customer.id,
     customer_code: customer.custno,

@@ -103,7 +103,12 @@ class ModuleSaves {
       this.keepApproved(user, save.stored, data)
     }
     save.change(data)
-    this.requireEditor(user, save.head)
+    if (!mayChange(store, user, module, save.head)) {
+      throw new Refusal(403, {
+        zh: '不能将客户交给您管理范围以外的业务员',
+        en: 'You may not give a customer to somebody whom you do not manage',
+      })
+    }
     const kindIn = (row?: Row) => row?.[module.kinds?.field ?? '']
     const isKept = save.stored && kindIn(save.stored) === kindIn(save.head)
     if (!isKept && !mayEdit(user, module, save.head)) refuse()

@@ -104,23 +104,28 @@ export default (store: Store): Area => {
         const figures: Figures = {
           customers: recordsOf(customer),
           quotations: recordsOf(quotation),
-          contracts: recordsOf(sale),
+          // What was broken off brings no money.
+          contracts: recordsOf(sale).filter(({ execstatus }) => execstatus !== '3'),
           staff: employees.filter((other) => other === user || manages(user, other)),
+          mailsOf: (other) => store.mail.mailsOf(other),
         }
         const range = { from: begin_date ?? '', to: end_date ?? '9999' }
-        return (charts[id] ?? [])
-          .filter(({ type }) => !items || items.includes(type))
-          .map(({ moduleId, type, kind, title, series = [], showLabel = false, points }) => ({
-            module_id: moduleId,
-            id: id * 10 + type,
-            type,
-            title: title.zh,
-            chart_type: `ChartType.${kind}`,
-            series1: series[0]?.zh ?? '',
-            series2: series[1]?.zh ?? '',
-            show_label: showLabel,
-            data: points(figures, range),
-          }))
+        const asked = (charts[id] ?? []).filter(({ type }) => !items || items.includes(type))
+        return Promise.all(
+          asked.map(
+            async ({ moduleId, type, kind, title, series = [], showLabel = false, points }) => ({
+              module_id: moduleId,
+              id: id * 10 + type,
+              type,
+              title: title.zh,
+              chart_type: `ChartType.${kind}`,
+              series1: series[0]?.zh ?? '',
+              series2: series[1]?.zh ?? '',
+              show_label: showLabel,
+              data: await points(figures, range),
+            }),
+          ),
+        )
       },
     ),
   }

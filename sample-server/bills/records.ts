@@ -11,6 +11,8 @@ export class ModuleRecords implements Records {
   private writtenAbout = new Map<string, Set<unknown>>()
   /** Below each record. */
   private lastRowIds = new Map<number, number>()
+  /** Below each record, too. */
+  private goneNumbers = new Map<number, Set<string>>()
   private lastRemovedId = 0
   private sampleIds: Set<number> | undefined
 
@@ -95,6 +97,13 @@ export class ModuleRecords implements Records {
 
   noteRowIds(head: Row, ids: Iterable<number>) {
     this.lastRowIds.set(this.idOf(head), Math.max(this.lastRowIdOf(head), ...ids))
+  }
+
+  /** What rows below a record were called: bills still name them so, and no new one may be taken for them. */
+  goneNumbersOf(head: Row) {
+    const numbers = this.goneNumbers.get(this.idOf(head)) ?? new Set()
+    this.goneNumbers.set(this.idOf(head), numbers)
+    return numbers
   }
 
   private lastRowIdOf(head: Row) {

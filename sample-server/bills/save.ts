@@ -63,7 +63,8 @@ export class RecordSave {
     // What is made from the head must not follow its changes, and a new record begins without rows.
     const { tablesOfGoods = [] } = records.module
     const kept = groupsOf(this.main).filter(({ name }) => !tablesOfGoods.includes(name))
-    this.tables = new Map(kept.map(({ name }) => [name, this.storedRows(name)]))
+    const names = kept.flatMap((group) => [group.name, ...customerNames(group)])
+    this.tables = new Map(names.map((name) => [name, this.storedRows(name)]))
   }
 
   change(data: EditRecord) {
@@ -154,6 +155,7 @@ export class RecordSave {
     const fields = fieldsOf(group)
     const column = `${group.idField ?? group.structure.id_field_name ?? 'id'}`.toLowerCase()
     const rows = this.rowsById(group.name, column)
+    const goneNumbers = this.records.goneNumbersOf(this.head)
     const names = customerNames(group)
     const below = [...group.sub.map(({ name }) => name), ...names]
     const keys = [...recordKeys, 'module_product_image', ...below]
@@ -162,6 +164,7 @@ export class RecordSave {
       checkKeys(entry, keys, group.name)
       const removed = entry.edit_mode === modes.remove ? rows.get(Number(entry.id)) : undefined
       if (removed) this.removeBelow(group, removed)
+      if (removed && group.name === 'spec') goneNumbers.add(`${removed.specno}`)
       const id = this.changeRow(rows, entry, column, (values) => {
         // Pictures have no form: they are kept as they come.
         const read = fields.length ? readFields(inForm(entry, fields), fields, this.user) : values
@@ -175,7 +178,8 @@ export class RecordSave {
       if (row && group.master) row[group.master] = this.head[this.records.module.idField]
       if (row && group.name === 'spec') {
         row.__product_image_url = pictureOf(Number(row.productid), id)
-        row.specno ||= nextNumber(`${this.head.goodscode}-*`, new Set(numbersIn(rows)))
+        const numbers = new Set([...numbersIn(rows), ...goneNumbers])
+        row.specno ||= nextNumber(`${this.head.goodscode}-*`, numbers)
       }
       if (row) checkRequired(fields, row, this.user)
       for (const child of group.sub) {
@@ -228,6 +232,10 @@ export class RecordSave {
     for (const { name, parent } of group.sub) {
       const isKept = (row: Row) =>
         parent ? row[parent] !== id : !recguid || row.recguid !== recguid
+      this.tables.set(name, this.rowsOf(name).filter(isKept))
+    }
+    for (const name of customerNames(group)) {
+      const isKept = ({ masterguid }: Row) => !recguid || masterguid !== recguid
       this.tables.set(name, this.rowsOf(name).filter(isKept))
     }
   }

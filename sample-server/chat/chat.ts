@@ -9,10 +9,9 @@ import {
   type PastMessage,
 } from '../data/chats.ts'
 import { productPicture } from '../data/product-pictures.ts'
-import type { User } from '../data/users.ts'
 import type { Account } from '../account.ts'
 import type { StoredFile } from '../stored-file.ts'
-import { formatDateTime, type Language } from '../texts.ts'
+import { formatDateTime } from '../texts.ts'
 
 /** The kinds of frames by their numbers on the wire. */
 export const frameKinds = { save: 3, chat: 301, groupChat: 305, login: -1000, logout: -1001 }
@@ -53,11 +52,12 @@ export class Chat {
     private readonly files: Map<string, StoredFile>,
   ) {}
 
-  connect({ code }: User, socket: WebSocket, language: Language) {
+  connect(account: Account, socket: WebSocket) {
+    const { code } = account.user
     const sockets = this.sockets.get(code) ?? new Set()
     this.sockets.set(code, sockets.add(socket))
     if (sockets.size === 1) this.tellPresence(code, frameKinds.login)
-    socket.on('message', (data) => this.receive(code, socket, String(data), language))
+    socket.on('message', (data) => this.receive(account, socket, String(data)))
     socket.on('close', () => {
       sockets.delete(socket)
       if (!sockets.size) this.tellPresence(code, frameKinds.logout)
@@ -144,7 +144,7 @@ export class Chat {
     return message
   }
 
-  private receive(code: string, socket: WebSocket, text: string, language: Language) {
+  private receive({ user: { code }, language }: Account, socket: WebSocket, text: string) {
     const answer = (frame: object) => {
       const head = { message_type: frameKinds.save, from_user: code, to_user: code }
       if (!this.silent) socket.send(JSON.stringify({ ...head, ...frame }))

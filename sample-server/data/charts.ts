@@ -1,7 +1,6 @@
 // What the company's figures look like: made of its customers, quotations and contracts, in 10,000 CNY.
 import { formatDateTime, type Text } from '../texts.ts'
 import { countries, countryKey } from './countries.ts'
-import { mailsOf } from './mails.ts'
 import type { Row } from './modules/module.ts'
 import { Random } from './random.ts'
 import type { User } from './users.ts'
@@ -12,6 +11,8 @@ export interface Figures {
   contracts: Row[]
   /** Whose own figures are told. */
   staff: User[]
+  /** What a user has in his mail boxes. */
+  mailsOf: (user: User) => Promise<Row[]>
 }
 
 /** As the wire has it. */
@@ -28,7 +29,7 @@ interface Chart {
   title: Text
   series?: Text[]
   showLabel?: boolean
-  points: (figures: Figures, range: { from: string; to: string }) => Point[]
+  points: (figures: Figures, range: { from: string; to: string }) => Point[] | Promise<Point[]>
 }
 
 const round = (value: number) => Math.round(value * 10) / 10
@@ -93,17 +94,17 @@ const within = (rows: Row[], column: string, { from, to }: { from: string; to: s
   })
 
 const mailCounts = (
-  { staff }: Figures,
+  { staff, mailsOf }: Figures,
   range: { from: string; to: string },
-  answersOnly: boolean,
-): Point[] =>
-  staff.map((user) => ({
-    name: `${user.code}|${user.name}`,
-    value: mailsOf(user).filter(({ date, quoted }) => {
-      const written = formatDateTime(date).slice(0, 10)
-      return written >= range.from && written <= range.to && (!answersOnly || Boolean(quoted))
-    }).length,
-  }))
+  isCounted: (mail: Row) => boolean = () => true,
+): Promise<Point[]> =>
+  Promise.all(
+    staff.map(async (user) => {
+      const received = (await mailsOf(user)).filter(({ in_out }) => in_out === '0')
+      const mails = within(received, 'received_at', range).filter(isCounted)
+      return { name: `${user.code}|${user.name}`, value: mails.length }
+    }),
+  )
 
 const targetSeries: Text[] = [
   { zh: '目标', en: 'Target' },
@@ -145,14 +146,15 @@ export const charts: Record<number, Chart[]> = {
       type: 1,
       kind: 'ctBar',
       title: { zh: '收到邮件', en: 'Mails received' },
-      points: (figures, range) => mailCounts(figures, range, false),
+      points: (figures, range) => mailCounts(figures, range),
     },
     {
       moduleId: 200,
       type: 2,
       kind: 'ctBar',
       title: { zh: '其中回复', en: 'Replies among them' },
-      points: (figures, range) => mailCounts(figures, range, true),
+      points: (figures, range) =>
+        mailCounts(figures, range, ({ subject }) => /^re:/i.test(`${subject}`)),
     },
   ],
   300_001: [

@@ -3,7 +3,7 @@ import { existing } from '../calls.ts'
 import { manages, users, type User } from '../data/users.ts'
 import type { Account } from '../account.ts'
 import type { StoredFile } from '../stored-file.ts'
-import { formatDateTime } from '../texts.ts'
+import { formatDateTime, textOfHtml } from '../texts.ts'
 import { findReceiveAccount, receiveAccountsOf } from './accounts.ts'
 import type { Contacts } from './contacts.ts'
 import type { MailServer } from './mail-server.ts'
@@ -225,9 +225,7 @@ export class MailArchive {
       charset: 'utf-8',
       content_type: mail.html ? '0' : '1',
       has_content: true,
-      body_brief: briefOf(
-        mail.text || mail.html.replace(/<(script|style)[^]*?<\/\1>|<[^>]*>|&nbsp;/g, ' '),
-      ),
+      body_brief: briefOf(mail.text || textOfHtml(mail.html)),
       file_guid: body.guid,
       file_size: body.content.length,
       attached: mail.files.some(({ contentId }) => !contentId) ? '1' : '0',

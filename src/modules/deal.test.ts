@@ -198,7 +198,10 @@ test('a discount and a commission by sum go with the first part of the goods, an
   expect(rowsOf('cost')).toMatchObject([agreed])
 })
 
-test('the discounts by sum of shipments that two users add to a settlement are all for it', async () => {
+test.each([
+  { when: 'at the same time', isLost: false },
+  { when: 'after a save without an answer', isLost: true },
+])('discounts by sum that two users add to a settlement count once: $when', async ({ isLost }) => {
   await signIn('boss')
   const shipments = server.store.recordsOf(shipmentData)
   const leftOf = server.store.leftBy([3102])
@@ -220,10 +223,17 @@ test('the discounts by sum of shipments that two users add to a settlement are a
   }
   const { bill, rowsOf } = await save(await makeFrom(settlement, 310203, first), settlementData)
   const id = Number(bill.id)
-  const [theirs, mine] = [await editBill(settlement, id), await editBill(settlement, id)]
-  await theirs.edited.imports.importRecords(310203, { ids: [`${second.id}`] })
+  const mine = await editBill(settlement, id)
   await mine.edited.imports.importRecords(310203, { ids: [`${third.id}`] })
-  for (const page of [theirs, mine]) await page.save()
+  if (isLost) {
+    server.disturb('settlement/save', { loseAnswer: true })
+    await mine.save()
+    server.disturb('settlement/save')
+  }
+  const theirs = await editBill(settlement, id)
+  await theirs.edited.imports.importRecords(310203, { ids: [`${second.id}`] })
+  await theirs.save()
+  await mine.save()
   expect(rowsOf('cost')).toMatchObject([{ discountamt: 321 }])
 })
 

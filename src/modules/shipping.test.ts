@@ -398,7 +398,7 @@ test('what the user writes in a settlement stays while one shipment after the ot
     !!openGoods(shipments.rowsOf('product', row)).length
   const ids = shipments.all.filter(isOpen).map((row) => textOf(row.id))
   const { page } = await open(settlement)
-  await page.edited.imports.loadSchemes(page.bill)
+  await page.edited.imports.offers.load(page.bill)
   const importNext = async () => {
     const count = partOf(page.bill, 'product').table.rows.size
     vi.mocked(chooseSourceRows).mockResolvedValueOnce({ ids: ids.splice(0, 1) })

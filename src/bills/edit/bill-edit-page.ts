@@ -231,6 +231,6 @@ export class BillEditPage extends Page {
     this.shown = edited
     this.generation += 1
     if (this.closed) edited.close()
-    if (!edited.isReadOnly && !this.args.options.only) void edited.imports.loadSchemes(edited.bill)
+    if (!edited.isReadOnly && !this.args.options.only) void edited.imports.offers.load(edited.bill)
   }
 }

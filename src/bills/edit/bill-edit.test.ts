@@ -11,6 +11,7 @@ import sale from '@/modules/sale'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { BillFile } from '../model/bill-file'
+import { quotation } from '../../../sample-server/data/modules/quotation.ts'
 import { longContractId, sale as contracts } from '../../../sample-server/data/modules/sale.ts'
 import { partOf } from '../../../tests/unit/bill-parts.ts'
 import {
@@ -324,8 +325,11 @@ describe('two who save the same contract', () => {
     expect(Number(storedSums?.tqty)).toBe(sum('goodsnum'))
   })
 
-  test('keep what an import of the other one has left as it was', async () => {
+  test('keep what goods of the same customer, which the other one imports, leave as it was', async () => {
     const id = await makeContract()
+    const { _custname, custname, custid, moneykindid } = await stored(id)
+    const quotations = server.store.recordsOf(quotation)
+    quotations.put({ ...quotations.find(580), _custname, custname, custid, moneykindid })
     const [{ page: mine }, { page: theirs }] = [await open(id), await open(id)]
     type(theirs.head, { remark: 'theirs' })
     await theirs.save()

@@ -1,7 +1,4 @@
-import { shallowReactive } from 'vue'
 import { appendAll } from '@/core/append-all'
-import { debugLog } from '@/core/log'
-import { pause } from '@/core/pause'
 import { translateKey } from '@/core/translations'
 import { asConsequence, currentCause } from '@/forms/record/causes'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
@@ -15,16 +12,8 @@ import { askMeanwhile, waitForResult } from '@/ui/overlay/run-operation'
 import { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
 import type { BillRules } from '../rules/bill-rules'
-import type { ImportOffer, RecordPlace } from '../model/edit-rules'
 import type { RuleImports } from '../model/field-rule'
-import { choiceOf } from '../rules/row-rules'
-import {
-  tellReplacedAmounts,
-  withAddedSums,
-  withoutEmptyAmounts,
-  withoutOwnCards,
-  withoutResults,
-} from './brought-amounts'
+import { countAmounts, fitAmounts, tellReplacedAmounts } from './brought-amounts'
 import {
   chooseProducts,
   chooseSourceRows,
@@ -32,10 +21,11 @@ import {
   toGuidSource,
   type ChooseSource,
 } from './choose-source'
-import { loadImportInterface, loadImportSchemes, makeProductScheme } from './definitions'
+import { loadImportInterface } from './definitions'
 import type { ImportDetail, ImportScheme, ImportSource } from '../model/import-scheme'
 import { GoodsSources } from './goods-sources'
 import { ImportLoader } from './import-loader'
+import { ImportOffers, ownImportOf } from './import-offers'
 import { findKept, takeUpCurrency } from './kept-values'
 import { ImportWriter, type ImportedRecord } from './import-writer'
 import { LeftGoods } from './left-goods'
@@ -45,15 +35,13 @@ import {
   findGoods,
   findImportTargetTable,
   originOf,
+  placeOf,
+  rulesOf,
   type ImportNode,
   type ImportRequest,
   type ImportTable,
 } from './source-rows'
 
-/** In milliseconds; each time it is twice as long. */
-const FIRST_WAIT = 500
-/** The catalogue of the only table below others that isn't filled from the products. */
-const WITHOUT_PRODUCTS = 5005801
 /** More of them nobody reads. */
 const MAX_REFUSALS = 5
 
@@ -68,12 +56,17 @@ export interface ImportedBill {
   openRow(block: BillBlock, rowId: number): Promise<unknown>
 }
 
-/** Fills the bill that a page edits from other records, in the ways that the company has set up. */
+/**
+ * Fills the bill that a page edits from other records, in the ways that the company has set up. An import runs like this:
+ *
+ * 1. The user takes one of the `ImportOffers` of a table and chooses records (`choose-source`), or a rule names them.
+ * 2. `ImportLoader` gets all that they bring, but for what has come from them before.
+ * 3. Goods that don't fit those in the bill come only after a question (`mixed-goods`, `brought-amounts`).
+ * 4. `ImportWriter` puts everything in at once. What the user has written himself stays (`kept-values`).
+ * 5. `GoodsSources` remembers what has come, for when its goods are taken out, and `LeftGoods` for when the bill is saved.
+ */
 export class BillImporter implements RuleImports {
-  /** What each table offers, by its catalogue. */
-  private readonly schemes = shallowReactive(new Map<number, readonly ImportScheme[]>())
-  /** By what its catalogue says of them right now. */
-  private readonly offers = new Map<number, ImportOffer>()
+  readonly offers: ImportOffers
   private isChoosing = false
   /** How many goods there were for others. */
   left = new LeftGoods()
@@ -82,42 +75,17 @@ export class BillImporter implements RuleImports {
   /** Records whose goods the user has let in although they are for somebody else. */
   private readonly admitted = new Set<string>()
 
-  constructor(private readonly edited: ImportedBill) {}
-
-  /**
-   * Asks what a table can be filled with, until there is an answer. Nobody is kept from filling it by hand in the
-   * meantime.
-   */
-  async loadSchemes(table: ImportTable) {
-    for (let wait = FIRST_WAIT; !this.edited.isClosed; wait *= 2) {
-      try {
-        return await this.askForSchemes(table)
-      } catch (error) {
-        debugLog('loadImportSchemes: ', error)
-        await pause(wait)
-      }
-    }
-  }
-
-  private async askForSchemes(table: ImportTable) {
-    const { catalog_id } = table
-    const [schemes, offer] = await Promise.all([
-      loadImportSchemes(catalog_id),
-      this.rulesOf(table).imports?.(placeOf(table)),
-    ])
-    if (offer) this.offers.set(catalog_id, offer)
-    this.schemes.set(catalog_id, schemes)
+  constructor(private readonly edited: ImportedBill) {
+    this.offers = new ImportOffers(edited)
   }
 
   /** As far as the ways to fill a table are known by now. */
   buildImportMenuItems(table: ImportTable, parent?: RecordRowModel): ActionMenuEntry[] {
-    if (table instanceof Bill && keepsGoods(table)) return []
     const entry = (scheme: ImportScheme, choose: ChooseSource): ActionMenuEntry => ({
       title: scheme.caption,
       action: () => void this.runImportSelection({ scheme, choose }, table, parent),
     })
-    const isOffered = this.offers.get(table.catalog_id) ?? (() => true)
-    const schemes = this.schemesOf(table).filter(isOffered)
+    const schemes = this.offers.find(table)
     const imports = schemes.map((scheme) =>
       scheme.import_type === 'normal'
         ? { ...entry(scheme, chooseSourceRows), icon: 'description' }
@@ -130,14 +98,6 @@ export class BillImporter implements RuleImports {
     if (!ofProducts || hasOwnScans) return imports
     const scan = { ...entry(ofProducts, scanProduct), title: translateKey('common.scan') }
     return [...imports, { ...scan, image: 'scan' }]
-  }
-
-  /** What belongs to goods and consists of products can be filled with them, whatever the server lists. */
-  private schemesOf(table: ImportTable) {
-    const listed = this.schemes.get(table.catalog_id) ?? []
-    const own = ownImportOf(table)
-    if (!own || listed.some(({ import_type }) => import_type.startsWith('product'))) return listed
-    return [...listed, makeProductScheme(own)]
   }
 
   /**
@@ -228,50 +188,44 @@ export class BillImporter implements RuleImports {
     return { detail, table }
   }
 
-  /**
-   * Nothing is written before everything has been loaded. Answers how many of the records there were not any more;
-   * undefined: no such import is set up.
-   */
+  /** Answers how many of the records there were not any more; undefined: no such import is set up. */
   private async importSelectedRows(
     writer: ImportWriter,
     findRequest: () => Promise<ImportRequest | undefined>,
   ) {
     const { edited } = this
+    const { bill } = edited
     const cause = currentCause()
     const missing = await edited.engine?.calculateAfterImport(async (values) => {
       const request = await findRequest()
       if (!request) return undefined
-      const loaded = await new ImportLoader(request, this.isFilled, this.sources).load()
-      const fitting = this.isFilled ? withoutOwnCards(loaded, edited.bill) : loaded
-      const node = withoutEmptyAmounts(fitting, edited.bill)
+      const { isFilled } = this
+      const loaded = await new ImportLoader(request, isFilled, this.sources).load()
+      const node = fitAmounts(loaded, bill, { isFilled })
       const heads = findGoods(node)?.rows.length ? await this.findHeads(node, request) : undefined
       const isOver = () => edited.isClosed || isGivenUp(request)
       if (isOver() || !(await this.isWanted(node, request, heads)) || isOver()) return 0
-      const write = () =>
-        changeRowsTogether(() => {
-          if (node.table === edited.bill && findGoods(node) && !node.isKept) {
-            this.sources.begin(edited.bill, node)
-          } else if (heads) {
-            // Goods that come into a currency are given away where they cost nothing.
-            takeUpCurrency(edited.bill, heads)
-          }
-          writer.write(withAddedSums(withoutResults(node), edited.bill, this.sources.sums))
-          this.tellOrigin(writer.records)
-        })
-      writer.keep(edited.bill, findKept(edited.bill, node, { ...request, isFilled: this.isFilled }))
+      writer.keep(bill, findKept(bill, node, request))
       const kept = writer.keptFields
+      const write = () => changeRowsTogether(() => this.write(node, writer, heads))
       asConsequence(cause, () => edited.rules?.takeUpImport(write, kept))
-      this.sources.remember(edited.bill, heads ?? node, node, writer)
+      this.sources.remember(bill, heads ?? node, node, writer)
       this.left.remember(node, writer.records)
       appendAll(values, writer.values)
-      // A record that fails here only lacks what it would have got besides, which the user has to know.
-      const ends = await Promise.allSettled(writer.records.map((record) => this.complete(record)))
-      const failure = ends.find((end) => end.status === 'rejected')
-      if (failure && !edited.isClosed) showFailure(failure.reason)
+      await this.complete(writer.records)
       return countMissingRows(node, request.source)
     })
     showErrorSnackBar(writer.refusals.slice(0, MAX_REFUSALS).join('\n'), 'warning')
     return missing
+  }
+
+  private write(node: ImportNode, writer: ImportWriter, heads: ImportNode | undefined) {
+    const { bill } = this.edited
+    if (fillsHead(node, bill) && findGoods(node)) this.sources.begin(bill, node)
+    // Goods that come into a currency are given away where they cost nothing.
+    else if (heads) takeUpCurrency(bill, heads)
+    writer.write(countAmounts(node, bill, this.sources.sums))
+    this.tellOrigin(writer.records)
   }
 
   /** Asks whether goods may come in beside others with which they don't fit together. */
@@ -281,7 +235,7 @@ export class BillImporter implements RuleImports {
     if (!findGoods(node)) return true
     const records = sourceKey(detail, source)
     // Goods alone would count in the currency that the bill has already.
-    const replacesHead = node.table === bill && !node.isKept
+    const replacesHead = fillsHead(node, bill)
     const isKnown = this.admitted.has(records)
     const others = heads && !isKnown ? tellOtherOwners(bill, heads, { replacesHead }) : []
     const details = [
@@ -303,7 +257,7 @@ export class BillImporter implements RuleImports {
     const rows = source.rowIds?.length ? node.rows : node.rows.slice(0, 1)
     if (node.table === bill) return { ...node, rows }
     if (!isFromBills) return undefined
-    const kinds = this.schemesOf(bill).map(({ import_kind }) => import_kind)
+    const kinds = this.offers.findAll(bill).map(({ import_kind }) => import_kind)
     const details = await Promise.all(kinds.map(loadImportInterface))
     const whole = details.find((one) => one?.source_module_id === detail.source_module_id)
     if (!whole) return undefined
@@ -319,13 +273,20 @@ export class BillImporter implements RuleImports {
     }
   }
 
-  private async complete({ table, row, source, detail, isAdded }: ImportedRecord) {
+  /** A record that fails here only lacks what it would have got besides, which the user has to know. */
+  private async complete(records: readonly ImportedRecord[]) {
+    const ends = await Promise.allSettled(records.map((record) => this.completeRecord(record)))
+    const failure = ends.find((end) => end.status === 'rejected')
+    if (failure && !this.edited.isClosed) showFailure(failure.reason)
+  }
+
+  private async completeRecord({ table, row, source, detail, isAdded }: ImportedRecord) {
     const { edited } = this
     if (table instanceof BillBlock) {
       await edited.prepareRow(table, row)
       if (isAdded) edited.rules?.followValues(row, placeOf(table))
     }
-    await this.rulesOf(table).imported?.[detail.import_detail_id]?.(source, this.runImport, row)
+    await rulesOf(table).imported?.[detail.import_detail_id]?.(source, this.runImport, row)
   }
 
   /** The bill has a newer version, to which this belongs. */
@@ -344,10 +305,6 @@ export class BillImporter implements RuleImports {
     if (!head) throw new Error('there is no record')
     return head
   }
-
-  private rulesOf(table: ImportTable) {
-    return (table instanceof BillBlock ? table.kind.rows : table.model.module.head) ?? {}
-  }
 }
 
 const sourceKey = ({ import_kind }: ImportDetail, { ids }: ImportSource) =>
@@ -357,15 +314,4 @@ const sourceKey = ({ import_kind }: ImportDetail, { ids }: ImportSource) =>
 const isGivenUp = ({ table, row, signal }: ImportRequest) =>
   !!signal?.aborted || (!!row && table.table.rows.get(row.recordId) !== row)
 
-/** The import by which a row below others follows the product that is chosen for it. */
-function ownImportOf(table: ImportTable) {
-  const isBelow = table instanceof BillBlock && table.link && table.catalog_id !== WITHOUT_PRODUCTS
-  return isBelow ? choiceOf(table.kind.goods)?.importKind : undefined
-}
-
-/** Whoever can't add goods by hand doesn't get them with another bill either. */
-const keepsGoods = (bill: Bill) =>
-  bill.blocks.some(({ kind }) => kind.goods && kind.keepsRows?.(bill))
-
-const placeOf = (table: ImportTable): RecordPlace =>
-  table instanceof BillBlock ? { bill: table.bill, block: table } : { bill: table }
+const fillsHead = ({ table, isKept }: ImportNode, bill: Bill) => table === bill && !isKept

@@ -7,7 +7,6 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
 import type { AgreedSums } from './agreed-sums'
-import type { ImportFieldMapping } from './definitions'
 import { findEntries } from './kept-values'
 import { bringsOther, findCurrency, hasGoods, tellReplaced } from './mixed-goods'
 import { findCard, keyOfRecord, type ImportNode } from './source-rows'
@@ -57,65 +56,76 @@ const numberIn = ({ definition }: FormField, value: unknown) =>
 const isRate = (name: string) => name.endsWith('rate')
 const rateBeside = ({ name }: Amount) => name.replace(/amt$/, 'rate')
 
-/** What the user has written himself stays, with all that follows from it: sums for more goods only come to it. */
-export function withoutOwnCards(node: ImportNode, bill: Bill): ImportNode {
-  const below = node.below.map((part) => {
-    const card = findCard(part)
-    if (!card || !findEntries(card).length) return part
-    const sums = canAddSums(node, bill) ? amountsOf(part).filter(isSumOfBoth) : []
-    const isAdded = (target: string) => sums.some(({ name }) => name === target)
-    return { ...part, isOwn: true, mappings: part.mappings.filter((one) => isAdded(one.target)) }
+const changeParts = (node: ImportNode, change: (part: ImportNode) => ImportNode): ImportNode => ({
+  ...node,
+  below: node.below.map(change),
+})
+
+const withoutFields = (part: ImportNode, isLeftOut: (name: string) => boolean): ImportNode => ({
+  ...part,
+  mappings: part.mappings.filter(({ target }) => !isLeftOut(target)),
+})
+
+/** Leaves out what would take the place of amounts that hold on. `isFilled`: the bill holds already what it says of itself. */
+export function fitAmounts(node: ImportNode, bill: Bill, { isFilled }: { isFilled: boolean }) {
+  const canAdd = canAddSums(node, bill)
+  return changeParts(node, (part) => {
+    const isOwn = isFilled && findEntries(findCard(part)).length > 0
+    const fitting = isOwn ? withoutAllButSums(part, canAdd) : part
+    return hasGoods(bill) ? withoutEmptyAmounts(fitting) : fitting
   })
-  return { ...node, below }
+}
+
+/** What the user has written himself stays, with all that follows from it: sums for more goods only come to it. */
+function withoutAllButSums(part: ImportNode, canAdd: boolean) {
+  const sums = canAdd ? amountsOf(part).filter(isSumOfBoth) : []
+  return withoutFields(part, (name) => !sums.some((one) => one.name === name))
 }
 
 /** Goods that come without a discount or the like of their own take none from those that are there. */
-export function withoutEmptyAmounts(node: ImportNode, bill: Bill): ImportNode {
-  if (!hasGoods(bill)) return node
-  const below = node.below.map((part) => {
-    const amounts = amountsOf(part)
-    const empty = amounts.filter(({ next }) => !next).map(({ name }) => name)
-    // They would only say that such sums are to follow from rates, of which they have none either.
-    const saysNothing =
-      empty.length === amounts.length && amounts.some(({ wasSum, isSum }) => wasSum && !isSum)
-    const isKept = (name: string) => isRate(name) || !(saysNothing || empty.includes(name))
-    return { ...part, mappings: part.mappings.filter(({ target }) => isKept(target)) }
-  })
-  return { ...node, below }
+function withoutEmptyAmounts(part: ImportNode) {
+  const amounts = amountsOf(part)
+  const empty = amounts.filter(({ next }) => !next).map(({ name }) => name)
+  // They would only say that such sums are to follow from rates, of which they have none either.
+  const saysNothing =
+    empty.length === amounts.length && amounts.some(({ wasSum, isSum }) => wasSum && !isSum)
+  return withoutFields(part, (name) => !isRate(name) && (saysNothing || empty.includes(name)))
 }
 
-/** What follows from a rate does so from the goods that come, and not from all that there are in the record. */
-export function withoutResults(node: ImportNode): ImportNode {
-  const below = node.below.map((part) => {
-    const card = findCard(part)
-    const rules = part.table instanceof BillBlock ? part.table.kind.rows?.rules : undefined
-    const causes = Object.entries(rules ?? {}).filter(([, { isCalculation }]) => isCalculation)
-    // Who may not see all that it is worked out from gets it as it is.
-    if (!causes.every(([name]) => card?.findFormField(name))) return part
-    const results = amountsOf(part).flatMap(({ name, isSum }) => (isSum === false ? name : []))
-    return { ...part, mappings: part.mappings.filter(({ target }) => !results.includes(target)) }
-  })
-  return { ...node, below }
-}
-
-/** Sums that were agreed for the goods that come are added to those for the goods that are there. */
-export function withAddedSums(node: ImportNode, bill: Bill, sums: AgreedSums): ImportNode {
+/** What the amounts will be: sums that were agreed for goods add up, and what follows from rates does so from all goods. */
+export function countAmounts(node: ImportNode, bill: Bill, sums: AgreedSums) {
   const record = keyOfRecord(node)
   const canAdd = canAddSums(node, bill)
-  const below = node.below.map((part) => {
-    const { table, mappings } = part
-    if (!(table instanceof BillBlock)) return part
-    const added = new Map<string, string>()
-    for (const amount of amountsOf(part)) {
-      const { name, field, next, isSum } = amount
-      if (!isSum || next === undefined) continue
-      if (canAdd && isSumOfBoth(amount)) added.set(name, `${sums.add(table, field, record, next)}`)
-      else sums.replace(table, field, record, next)
-    }
-    const fixedFor = ({ target, fixed }: ImportFieldMapping) => added.get(target) ?? fixed
-    return { ...part, mappings: mappings.map((one) => ({ ...one, fixed: fixedFor(one) })) }
-  })
-  return { ...node, below }
+  return changeParts(node, (part) => withAddedSums(withoutResults(part), { record, canAdd, sums }))
+}
+
+function withoutResults(part: ImportNode) {
+  const card = findCard(part)
+  const rules = part.table instanceof BillBlock ? part.table.kind.rows?.rules : undefined
+  const causes = Object.entries(rules ?? {}).filter(([, { isCalculation }]) => isCalculation)
+  // Who may not see all that it is worked out from gets it as it is.
+  if (!causes.every(([name]) => card?.findFormField(name))) return part
+  const results = amountsOf(part).filter(({ isSum }) => isSum === false)
+  return withoutFields(part, (name) => results.some((one) => one.name === name))
+}
+
+function withAddedSums(
+  part: ImportNode,
+  { record, canAdd, sums }: { record: string; canAdd: boolean; sums: AgreedSums },
+): ImportNode {
+  const { table, mappings } = part
+  if (!(table instanceof BillBlock)) return part
+  const added = new Map<string, string>()
+  for (const amount of amountsOf(part)) {
+    const { name, field, next, isSum } = amount
+    if (!isSum || next === undefined) continue
+    if (canAdd && isSumOfBoth(amount)) added.set(name, `${sums.add(table, field, record, next)}`)
+    else sums.replace(table, field, record, next)
+  }
+  return {
+    ...part,
+    mappings: mappings.map((one) => ({ ...one, fixed: added.get(one.target) ?? one.fixed })),
+  }
 }
 
 function canAddSums(node: ImportNode, bill: Bill) {

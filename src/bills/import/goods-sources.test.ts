@@ -223,7 +223,7 @@ test('an inspection names the purchases whose goods it has, also if they come at
 async function editContractWithGoods(quotationId: number) {
   const page = await editBill(sale)
   const { imports } = page.edited
-  await imports.loadSchemes(goodsOf(page))
+  await imports.offers.load(goodsOf(page))
   vi.mocked(pages.push).mockResolvedValueOnce({ ids: [`${quotationId}`] })
   const entries = imports.buildImportMenuItems(goodsOf(page))
   await entries.find(({ title }) => title === '仅导入报价单货品')?.action?.()

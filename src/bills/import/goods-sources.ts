@@ -60,17 +60,17 @@ export class GoodsSources {
   }
 
   /**
-   * What a record brings that isn't there yet. `isKept`: some of it came before. As long as goods of it are there only others
+   * What a record brings that isn't there yet. `isKnown`: some of it came before. As long as goods of it are there only others
    * come, and the user may have taken out the rest.
    */
   findMissing(
     record: ImportNode,
     goods: ImportNode,
     bill: Bill,
-    { isKept }: { isKept: boolean },
+    { isKnown }: { isKnown: boolean },
   ): readonly ImportNode[] {
     const source = this.sources.get(keyOfRecord(record))
-    if (isKept && (!source || !goods.rows.length || isThere(source, bill))) return [goods]
+    if (isKnown && (!source || !goods.rows.length || isThere(source, bill))) return [goods]
     const known = this.findKeysBeside(bill)
     return record.below.map((part) => {
       if (part === goods || findCard(part)) return part

@@ -44,12 +44,18 @@ export class ImportLoader {
       this.query(detail, detail.bill_id_name, source.ids),
     )
     const goods = table === this.bill ? node.below.find(isMainNode(detail)) : undefined
+    if (!goods) return node
     // Nothing else of a record whose goods others have by now belongs to a bill with goods of its own.
     const isUsedUp = findGoods(node)?.rows.length === 0 && hasGoods(this.bill)
-    if (!goods) return node
-    const isKept =
-      source.keepsHead || isUsedUp || (this.isFilled && (await this.isKnown(node, goods)))
-    return { ...node, below: this.sources.findMissing(node, goods, this.bill, { isKept }), isKept }
+    const isKnown = source.keepsHead || isUsedUp || (await this.isKnown(node, goods))
+    // What a bill says of itself was agreed for its goods: more of them for the same people change none of it.
+    const isAgreed = this.isFilled && hasGoods(this.bill) && !this.isForOthers(node)
+    const below = this.sources.findMissing(node, goods, this.bill, { isKnown })
+    return { ...node, below, isKept: isKnown || isAgreed }
+  }
+
+  private isForOthers(records: ImportNode) {
+    return tellOtherOwners(this.bill, records).length > 0
   }
 
   private query(detail: ImportDetail, field_name: string, keys: readonly string[]) {
@@ -120,7 +126,7 @@ export class ImportLoader {
     const { detail } = this.request
     const child = getMainTableNode(detail)
     const known = this.findKnown(records, goods)
-    if (!child || !known.size) return false
+    if (!this.isFilled || !child || !known.size) return false
     const owners = records.rows.map((row) => idUnder(row, detail.bill_id_name))
     const rows = await this.query(child, child.master_id_name, owners)
     return rows.some(({ recguid }) => known.has(textOf(recguid)))
@@ -132,7 +138,7 @@ export class ImportLoader {
     const origin = findOrigin(goods)
     if (!origin || table instanceof Bill) return new Set()
     const here = guidsIn(table.recordsOf(), origin)
-    if (tellOtherOwners(this.bill, records).length) return here
+    if (this.isForOthers(records)) return here
     const removed = [...table.table.removedRows.values()].map(({ data }) => data)
     return new Set([...here, ...(this.sources.ofFirst ?? guidsIn(removed, origin))])
   }

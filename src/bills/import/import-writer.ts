@@ -2,8 +2,6 @@ import { toRaw } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { newDatedGuid } from '@/core/text/dated-guid'
-import { convertFieldValue } from '@/forms/fields/convert'
-import { currentCause } from '@/forms/record/causes'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
@@ -130,12 +128,12 @@ export class ImportWriter {
 
   /** There is room for one row only. */
   private fillRecord(node: ImportNode, record: RecordRowModel, guids: ImportedGuids) {
-    const { detail, table, mappings, rows, isKept, isOwn } = node
+    const { detail, table, mappings, rows, isKept } = node
     const guid = table instanceof Bill ? '' : textOf(record.data.recguid)
     for (const row of rows) guids.add(row, detail, guid)
     const [source] = rows
     if (!source || isKept) return
-    if (!isOwn) this.records.push({ table, row: record, source, detail, isAdded: false })
+    this.records.push({ table, row: record, source, detail, isAdded: false })
     if (table instanceof BillBlock) this.compareWithOthers(node, table, record)
     // What follows from the first values keeps none of the others out.
     const kept = record === this.record ? this.keptFields : []
@@ -144,8 +142,7 @@ export class ImportWriter {
     for (const { source: name, target, fixed } of keysFirst(mappings)) {
       const field = record.findFormField(target)
       if (!field || name === newGuid || name === newMasterGuid || kept.includes(field)) continue
-      const value = fixed ?? source[name]
-      if (!isAsStored(field, value)) field.setFormFieldValue(value)
+      field.setFormFieldValue(fixed ?? source[name])
       filled.set(field, field.value)
       this.values.push({ block: table, row: record, fieldName: target })
     }
@@ -237,16 +234,6 @@ export class ImportWriter {
     }
   }
 }
-
-/**
- * Who saves a record does not mean what another bill has left as it was: a colleague can have changed that since. What comes
- * with a choice, such as a product, is meant all the same.
- */
-const isAsStored = ({ row, assigned, definition, value }: FormField, imported: unknown) =>
-  row.recordId > 0 &&
-  !assigned &&
-  !currentCause() &&
-  textOf(convertFieldValue(definition, imported)) === textOf(value)
 
 const rowsByGuid = (block: BillBlock | undefined) =>
   new Map([...(block?.table.rows.values() ?? [])].map((row) => [textOf(row.data.recguid), row]))

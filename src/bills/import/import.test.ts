@@ -105,7 +105,7 @@ async function runImport(
 ) {
   if (source) openPage.mockResolvedValueOnce(source)
   const table = name === 'head' ? page.bill : blockOf(page, name)
-  await page.edited.imports.loadSchemes(table)
+  await page.edited.imports.offers.load(table)
   const entry = page.edited.imports
     .buildImportMenuItems(table)
     .find((other) => other.title === title)
@@ -540,7 +540,7 @@ describe('goods that another import brings', () => {
   test('of the wrong task make room for those of another one', async () => {
     const page = await open({ kind: 'product' }, 'ready', { module: purchase })
     const { imports } = page.edited
-    await imports.loadSchemes(page.bill)
+    await imports.offers.load(page.bill)
     const titles = () => imports.buildImportMenuItems(page.bill).map(({ title }) => title)
     const offered = titles()
     const source = { ids: ['657'], rowIds: [] }
@@ -586,7 +586,7 @@ test('goods of several quotations are added, and none of them twice', async () =
   const page = await open()
   const ids = ['579', '580']
   const quoted = (await Promise.all(ids.map((id) => quotedGoods(Number(id))))).flat()
-  await page.edited.imports.loadSchemes(page.bill)
+  await page.edited.imports.offers.load(page.bill)
   // They are for two customers, in two currencies.
   await answerImport('yes', page, 'product', '仅导入报价单货品', { ids })
   expect(goodsOf(page).map(essence)).toEqual(quoted.map(essence))
@@ -622,7 +622,7 @@ describe('a second quotation', () => {
       const page = await open(fromFirst)
       const costs = { ...blockOf(page, 'cost').recordsOf()[0] }
       const before = [{ ...page.head.data }, [...goodsOf(page)], amounts(feesOf(page))]
-      await page.edited.imports.loadSchemes(page.bill)
+      await page.edited.imports.offers.load(page.bill)
       await answerImport('no', page, table, entry, { ids: ['596'] })
       const told = captions.mock.calls.filter(([key]) => key === question)
       const sides = [
@@ -641,14 +641,14 @@ describe('a second quotation', () => {
     const page = await open()
     const { moneykindid } = server.store.recordsOf(quotation).find(595) ?? {}
     page.head.findFormField('moneykindid')?.setFormFieldValue(moneykindid)
-    await page.edited.imports.loadSchemes(page.bill)
+    await page.edited.imports.offers.load(page.bill)
     const told = await answerImport('no', page, 'product', '仅导入报价单货品', { ids: ['596'] })
     expect([told, goodsOf(page)]).toEqual([['common.import_differs'], []])
   })
 
   test('fits the goods of the first one where the contract itself has no currency yet', async () => {
     const page = await open()
-    await page.edited.imports.loadSchemes(page.bill)
+    await page.edited.imports.offers.load(page.bill)
     const both = await answerImport('no', page, 'product', '仅导入报价单货品', {
       ids: ['595', '596'],
     })
@@ -999,7 +999,7 @@ describe('products', () => {
   test('are taken by their codes', async () => {
     const page = await open()
     const block = blockOf(page, 'product')
-    await page.edited.imports.loadSchemes(block)
+    await page.edited.imports.offers.load(block)
     const titles = page.edited.imports.buildImportMenuItems(block).map(({ title }) => title)
     expect(titles).toEqual(['common.import_product', '仅导入报价单货品', 'common.scan'])
     vi.mocked(scanCodeText).mockResolvedValueOnce('nothing has it')
@@ -1014,7 +1014,7 @@ describe('products', () => {
     const result = [{ import_kind: 1, import_type: 4, import_desc: 'Both', is_visible: '1' }]
     cache.clearExpiringCache()
     server.disturb('import/main', { body: JSON.stringify({ err_code: 0, result }) })
-    await page.edited.imports.loadSchemes(block)
+    await page.edited.imports.offers.load(block)
     server.disturb('import/main')
     cache.clearExpiringCache()
     const both = page.edited.imports.buildImportMenuItems(block).map(({ title }) => title)
@@ -1121,7 +1121,7 @@ test('parts of products come from the products, also where the server lists no i
   const page = await open({}, 'ready', { module: product, id: 7 })
   const parts = blockOf(page, 'parts')
   const [owner] = blockOf(page, 'spec').table.rows.values()
-  await page.edited.imports.loadSchemes(parts)
+  await page.edited.imports.offers.load(parts)
   server.disturb('import/main')
   const before = parts.recordsOf(owner?.data).length
   const choice = new ProductSelectPage(new ProductSelectRouteArgs(0, false))

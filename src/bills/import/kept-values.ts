@@ -4,14 +4,7 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { Bill } from '../model/bill'
 import { currenciesOf } from '../rules/goods-prices'
 import { findLists } from './listed-numbers'
-import {
-  bringsOther,
-  findCurrency,
-  hasGoods,
-  readCaption,
-  sourceValue,
-  tellOtherOwners,
-} from './mixed-goods'
+import { bringsOther, findCurrency, hasGoods, readCaption, sourceValue } from './mixed-goods'
 import type { ImportNode } from './source-rows'
 
 /** A bill that has no currency yet counts in that of the first goods, which the next ones have to fit. */
@@ -23,40 +16,33 @@ export function takeUpCurrency({ head }: Bill, records: ImportNode) {
 }
 
 /** What the user has written in a record himself. */
-export const findEntries = ({ fields }: RecordRowModel) =>
-  fields.filter(
+export const findEntries = (record: RecordRowModel | undefined): FormField[] =>
+  (record?.fields ?? []).filter(
     ({ isChangedByUser, value, loadedValue }) => isChangedByUser && value !== loadedValue,
   )
 
-/** The rates of the currencies that come with the records, or of those that stay. */
-const findRates = (bill: Bill, records: ImportNode, { areBrought }: { areBrought: boolean }) =>
-  currenciesOf(bill).flatMap(({ name, rates }) => {
-    const currency = bill.head?.findFormField(name)
-    const isBrought = !!currency && bringsOther(records, currency)
-    return isBrought === areBrought ? rates : []
-  })
-
-/**
- * What records leave as it is where they fill a bill. `isFromBills`: the user has chosen them in another module. `isFilled`:
- * the bill says already what it has to.
- */
-export function findKept(
-  bill: Bill,
-  records: ImportNode,
-  { isFromBills = false, isFilled = false },
-): FormField[] {
+/** What records leave as it is where they fill a bill. `isFromBills`: the user has chosen them in another module. */
+export function findKept(bill: Bill, records: ImportNode, { isFromBills = false }): FormField[] {
   const { head } = bill
   if (!head || records.table !== bill) return []
   const entries = findEntries(head)
-  // Those of the user hold as long as the goods are in the same currency.
-  const rates = findRates(bill, records, { areBrought: false })
-  const own = entries.filter(({ definition }) => rates.includes(definition.dataKey))
-  const kept = hasGoods(bill) ? [...own, ...findLists(bill)] : own
+  const rates = findRatesThatHold(bill, records)
+  const kept = [
+    ...entries.filter(({ definition }) => rates.includes(definition.dataKey)),
+    // Those of more goods are added.
+    ...(hasGoods(bill) ? findLists(bill) : []),
+  ]
   if (!isFromBills) return kept
   const ofContact = findTextsOfContact(bill, records)
-  const texts = entries.filter((field) => isOwnText(field) && !ofContact.includes(field))
-  return [...kept, ...texts, ...(isFilled ? findAgreed(bill, records, ofContact) : [])]
+  return [...kept, ...entries.filter((field) => isOwnText(field) && !ofContact.includes(field))]
 }
+
+/** A rate that the user has written holds as long as the goods are in the same currency. */
+const findRatesThatHold = (bill: Bill, records: ImportNode) =>
+  currenciesOf(bill).flatMap(({ name, rates }) => {
+    const currency = bill.head?.findFormField(name)
+    return currency && bringsOther(records, currency) ? [] : rates
+  })
 
 /** The user's own words. Choices and numbers, such as the currency and its rate, are those of the goods. */
 const isOwnText = ({ fieldType, isFromDictionary }: FormField) =>
@@ -69,22 +55,5 @@ function findTextsOfContact({ head, model }: Bill, records: ImportNode): FormFie
     const hasFormer = choice && readCaption(choice, choice.value)
     if (!hasFormer || !bringsOther(records, choice)) return []
     return Object.keys({ ...fill, ...bring }).flatMap((text) => head?.findFormField(text) ?? [])
-  })
-}
-
-/** What a bill says of itself was agreed for the goods that it has: more of them for the same people change none of it. */
-function findAgreed(bill: Bill, records: ImportNode, ofContact: readonly FormField[]) {
-  const { head, model } = bill
-  const isForOthers = tellOtherOwners(bill, records, { replacesHead: true }).length > 0
-  if (!head || !hasGoods(bill) || isForOthers) return []
-  const { rules = {} } = model.module.head ?? {}
-  const filled = new Set(records.mappings.map(({ target }) => target))
-  // The rate of no currency was agreed with nobody.
-  for (const rate of findRates(bill, records, { areBrought: true })) filled.delete(rate)
-  return head.fields.filter((field) => {
-    const { dataKey } = field.definition
-    // The contact stays: an address that he lacks is not that of the other one.
-    const isSaid = !!readCaption(field, field.value) || ofContact.includes(field)
-    return filled.has(dataKey) && !rules[dataKey]?.joins && isSaid
   })
 }

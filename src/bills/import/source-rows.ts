@@ -2,11 +2,18 @@ import { textOf, type JsonMap } from '@/core/json'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
+import type { EditRules, RecordPlace } from '../model/edit-rules'
 import type { ImportSource, ImportDetail } from '../model/import-scheme'
 import type { ImportFieldMapping } from './definitions'
 
 /** What an import can fill: the record itself, or one of its parts. */
 export type ImportTable = Bill | BillBlock
+
+export const placeOf = (table: ImportTable): RecordPlace =>
+  table instanceof BillBlock ? { bill: table.bill, block: table } : { bill: table }
+
+export const rulesOf = (table: ImportTable): EditRules =>
+  (table instanceof BillBlock ? table.kind.rows : table.model.module.head) ?? {}
 
 /** All that fills one table, and the tables below it. */
 export interface ImportNode {
@@ -19,8 +26,6 @@ export interface ImportNode {
   isApart?: boolean
   /** The record that it would fill stays as it is. */
   isKept?: boolean
-  /** The user has written in that record: it doesn't count as filled by the import. */
-  isOwn?: boolean
 }
 
 export interface ImportRequest {

@@ -33,8 +33,6 @@ export interface FieldRule {
    * into a newer version of the record, they follow anew.
    */
   isCalculation?: true
-  /** What an import brings joins what is there, and takes the place of nothing. */
-  joins?: true
   /** It lists the numbers of other records, with commas between them: those that an import brings come to them. */
   listsNumbers?: true
   /**

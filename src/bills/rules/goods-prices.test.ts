@@ -6,6 +6,7 @@ import sale from '@/modules/sale'
 import task from '@/modules/task'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
+import { sale as contractsOfServer } from '../../../sample-server/data/modules/sale.ts'
 import {
   addGoods,
   choose,
@@ -21,7 +22,7 @@ import type { BillEditPage } from '../edit/bill-edit-page'
 
 vi.mock('@/ui/dialogs', () => ({ showConfirmDialog: vi.fn(async () => 'yes') }))
 
-await connectSampleServer()
+const server = await connectSampleServer()
 await startSignedInSession(await login('demo123', 'demo'))
 beforeEach(() => void vi.mocked(showConfirmDialog).mockClear())
 
@@ -179,6 +180,20 @@ test.each([
   }
   await chooseSize(row, 'G1299-2')
   expect(row.data).toMatchObject({ specno: 'G1299-2', price: 0, amount: 0 })
+  await chooseProduct(page, row, 'K1049')
+  expect(row.data.price).toBe(await listPrice('USD', 'K1049'))
+})
+
+test('stored goods without a product and a price get that of the first one', async () => {
+  const id = 2986
+  const contracts = server.store.recordsOf(contractsOfServer)
+  const contract = contracts.find(id) ?? {}
+  const [goods] = contracts.rowsOf('product', contract)
+  const unnamed = { ...goods, productid: 0, goodscode: '', specno: '', price: 0, amount: 0 }
+  contracts.putRows('product', contract, [unnamed])
+  const page = await editBill(sale, id)
+  await chooseCurrency(page, 'USD')
+  const row = await openFirstGoods(page)
   await chooseProduct(page, row, 'K1049')
   expect(row.data.price).toBe(await listPrice('USD', 'K1049'))
 })

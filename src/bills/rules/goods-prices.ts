@@ -164,8 +164,9 @@ export async function settlePrice(
   const hadProduct = Number(goods.productid) > 0
   const isOfAnother = hadProduct && textOf(goods.productid) !== textOf(productId)
   const isFree = isOfAnother || !!engine?.isCalculated(price)
-  // There may just be none yet where it is 0.
-  const isOwn = price.value === 0 ? isGivenAway(price, row, engine) : isAgreed(price, row)
+  // There may just be none yet where it is 0, above all without a product.
+  const isFreeOfCharge = (hadProduct || price.isChangedByUser) && isGivenAway(price, row, engine)
+  const isOwn = price.value === 0 ? isFreeOfCharge : isAgreed(price, row)
   const agreed = !isFree && isOwn ? price.value : undefined
   let isWritten = false
   const stop = row.onFieldChange(({ field }) => void (isWritten ||= field === price))

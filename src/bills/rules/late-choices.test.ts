@@ -32,7 +32,7 @@ test('a contract from a quotation keeps its contact although those of the custom
   const { head, edited } = await editBill(sale)
   await choose(head, 'custname', 'Marimont')
   const tellContacts = await holdNext('dictionary/fetch-data')
-  await edited.imports.loadSchemes(edited.bill)
+  await edited.imports.offers.load(edited.bill)
   vi.spyOn(pages, 'push').mockResolvedValueOnce({ ids: ['580'], rowIds: [] })
   const [entry] = edited.imports.buildImportMenuItems(edited.bill)
   await entry?.action?.()

@@ -133,6 +133,16 @@ it.each([
   expect(values()).toEqual(kept)
 })
 
+it('leaves goods of no product the standard unit that the user has chosen', async () => {
+  const { row, field, values } = openRow(-1)
+  await row.applyDefaultValues()
+  field('goodsunit').enterValue('SET')
+  field('stdunit').enterValue('PCS')
+  field('goodsnum').enterText('3')
+  await row.runBeforeSaveHooks()
+  expect(values()).toEqual(['PCS', 3, 1])
+})
+
 it('takes the first unit for the standard one if the user says how many of it are in the next', async () => {
   const { row, field, values } = openRow(-1)
   await row.applyDefaultValues()

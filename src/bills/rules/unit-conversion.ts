@@ -41,8 +41,10 @@ export function installUnitConversion(
 
   /** Goods without a product have no other standard unit than their own: that of a corrected one is no longer meant. */
   const correctStandard = () => {
+    const standard = fieldOf('stdunit')
     const isOwn = !Number(valueOf('productid')) && Number(valueOf('unitrate')) === 1
-    if (isOwn && isChanged(unit) && valueOf(unit)) fieldOf('stdunit')?.workOut(valueOf(unit))
+    const isMeant = !isOwn || standard?.isChangedByUser
+    if (!isMeant && isChanged(unit) && valueOf(unit)) standard?.workOut(valueOf(unit))
   }
 
   const complete = (write: (field: FormField | undefined, value: unknown) => void) => {

@@ -18,6 +18,8 @@ const SIGNATURES: [start: string, extension: string][] = [
   ['GIF8', 'gif'],
   ['BM', 'bmp'],
   ['RIFF', 'webp'],
+  ['<svg', 'svg'],
+  ['<?xm', 'svg'],
 ]
 
 /** What a picture viewer shows: bytes in memory, or a file of the server with the name that users see. */
@@ -52,6 +54,12 @@ export async function toCommonPicture(file: File): Promise<File> {
     throw new Error(translateKey('common.picture_unreadable'))
   })
   return new File([content], `${file.name.replace(/\.\w+$/, '')}.jpg`, { type: content.type })
+}
+
+/** Where a page's own elements find a picture from memory. They see what most kinds are, but not that one is a drawing. */
+export function addressOfPicture(bytes: Uint8Array): string {
+  const type = fileTypeOf(formatOf(bytes) ?? '') ?? ''
+  return URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type }))
 }
 
 /** The picture of a field; undefined when the server has none. */

@@ -81,7 +81,7 @@ export class WarningCard extends HomeCard {
 export async function loadWarningItemCount(item: HomeItem) {
   const data = { id: item.id }
   const answer = await currentSession().loadData('workspace/get-warning-item', { data })
-  item.count = Math.trunc(Number(answer?.count)) || 0
+  if (answer) item.count = Math.trunc(Number(answer.count)) || 0
 }
 
 /** The bracketed part of a caption says where it belongs, and stands in front wherever it was. */

@@ -195,7 +195,13 @@ it('a warning whose number got lost opens as soon as it can be counted', async (
 })
 
 it('a warning is counted anew when the user comes back from what it means', async () => {
+  const path = 'workspace/get-warning-item'
   const item = { id: 3, module_id: 17, label: '', count: 999 }
+  // An answer that tells nothing leaves what is known.
+  server.disturb(path, { body: '{"err_code":0,"result":null}' })
+  await openWarningItem(item)
+  server.disturb(path)
+  expect(item.count).toBe(999)
   await openWarningItem(item)
   expect(item.count).toBeLessThan(999)
 })

@@ -99,6 +99,10 @@ it('the sender of an earlier mail is no second time put on file at the same cust
   const chosen = { key: `${cust_id}`, value: '', filter: '' }
   vi.mocked(pickDictionaryItems).mockResolvedValue([chosen])
   const push = vi.spyOn(pages, 'push').mockClear()
+  server.disturb('mail/update-customer-contact', { body: '{"err_code":1,"err_msg":"closed"}' })
+  await addAsContact(mail)
+  expect(overlay.snackBar || overlay.content?.text).toBe('closed')
+  server.disturb('mail/update-customer-contact')
   await addAsContact(mail)
   expect(push).not.toHaveBeenCalled()
   expect(mail).toMatchObject({ cust_id, contact_id })

@@ -38,17 +38,14 @@ export const updateOwningCustomer = (mail: MailRecord) =>
     const email = extractAngleBracketAddress(await findCounterpart(mail))
     const rule = await findMergeRule(currentSession(), email, true)
     // The server may know the customer of an address without having a rule for it.
-    return linkToKnown(mail, email, { id: rule?.cust_id ?? 0, contact: rule?.link_id ?? null })
+    const link = { id: rule?.cust_id ?? 0, contact: rule?.link_id ?? null }
+    if (link.id > 0 && (await linkMail(mail, email, link).catch(debugLog))) return true
+    showWarningToast(translateKey('mail.no_match'))
+    return false
   })
 
 const showLinking = (link: () => Promise<boolean>) =>
   runOperation(link, { done: translateKey('mail.update_owning_one_customers') })
-
-async function linkToKnown(mail: MailRecord, email: string, link: CustomerLink) {
-  if (link.id > 0 && (await linkMail(mail, email, link).catch(debugLog))) return true
-  showWarningToast(translateKey('mail.no_match'))
-  return false
-}
 
 /** Puts the other party of a mail on file, as a contact of a customer whom the user chooses. */
 export async function addAsContact(mail: MailRecord) {
@@ -76,7 +73,7 @@ async function file(mail: MailRecord, filingOf: (person: MailAddress) => Custome
   // An earlier mail has put him there.
   if (chosen && known) {
     const link = { id: chosen, contact: known, chosen }
-    await showLinking(() => linkToKnown(mail, address, link))
+    await showLinking(() => linkMail(mail, address, link))
     return
   }
   const contact = { linkname, linkemail: address }

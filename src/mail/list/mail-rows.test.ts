@@ -38,9 +38,13 @@ it('no mail is missing below those that others have taken away meanwhile, howeve
   expect(list.rows).toHaveLength(row_count)
   for (const mail of taken) Object.assign(mail ?? {}, { group_id: 0 })
 
+  // A pinned one is counted once more below.
+  const pinned = server.store.mail.findAny(list.rows.at(-1)?.id ?? 0)
+  Object.assign(pinned ?? {}, { sort_id: -1 })
   await list.refresh()
+  Object.assign(pinned ?? {}, { sort_id: 0 })
   const data = Array.from({ length: 50 }, (_, id) => ({ mail: { id: -1 - id } }))
-  const body = JSON.stringify({ err_code: 0, row_count: row_count - 50, result: { data } })
+  const body = JSON.stringify({ err_code: 0, row_count: row_count - 49, result: { data } })
   server.disturb('mail/batch-get', { body })
   await list.loadMore()
   server.disturb('mail/batch-get')

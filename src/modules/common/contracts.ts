@@ -27,7 +27,6 @@ const gathered: Readonly<Record<string, NumbersOf>> = {
 
 /** What an import brings joins the numbers of the goods that are there. Where it comes from can have more room for them. */
 const joinImported = (numbersOf: NumbersOf): FieldRule => ({
-  joins: true,
   run({ field }, { bill, isImported }) {
     if (!isImported) return
     const text = textOf(field.value)

@@ -498,7 +498,7 @@ test('goods whose places nobody could look up do not change their warehouse with
 test('goods that are approved stay as they are: no other bill adds to them', async () => {
   const { page, goods } = await open(purchase)
   const { imports } = page.edited
-  await imports.loadSchemes(page.bill)
+  await imports.offers.load(page.bill)
   const isOffered = () => [goods.mayAddRecords, imports.buildImportMenuItems(page.bill).length > 0]
   expect(isOffered()).toEqual([true, true])
   const [approved] = page.bill.model.boxes.filter(({ box_type }) => box_type === 'bmExec')

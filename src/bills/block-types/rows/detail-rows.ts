@@ -41,7 +41,7 @@ export class DetailRows implements RowChanger {
       ...(this.mayDelete && { batchActions: () => [this.batchRemoval] }),
     })
     // Tables that a company has added are filled by hand, or along with the whole bill.
-    if (this.mayAdd && block.origin !== 'customTable') void edited.imports.loadSchemes(block)
+    if (this.mayAdd && block.origin !== 'customTable') void edited.imports.offers.load(block)
     const follow = () => {
       this.list.rows.splice(0)
       appendAll(this.list.rows, this.records)

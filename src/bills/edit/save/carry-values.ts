@@ -25,7 +25,7 @@ interface Place {
 export function changesOfValues(
   from: RecordRowModel,
   to: RecordRowModel,
-  { isCalculated, sent }: FormerVersion,
+  { isCalculated, sent, stored }: FormerVersion,
   { target, block }: Place,
 ): CarriedChange[] {
   const changed = from.fields.filter((field) => field.assigned)
@@ -34,7 +34,7 @@ export function changesOfValues(
   return [
     ...own.map((field) => {
       const versions = { from, to, sent: sent.get(from), block }
-      const add = findAddition(field, { ...versions, target })
+      const add = findAddition(field, { ...versions, target, stored })
       if (add) return { field, redo: add }
       // What is no value looks like an empty one.
       const isThere = isSame(field, to) && !(field.isBeingTyped && field.message)
@@ -86,18 +86,30 @@ interface Versions {
 /** Sums that two users have agreed for goods of their own are both for the record, and so are the numbers of their orders. */
 function findAddition(
   field: FormField,
-  { target, ...versions }: Omit<Versions, 'block'> & Pick<Place, 'target'>,
+  {
+    target,
+    stored,
+    ...versions
+  }: Omit<Versions, 'block'> & Pick<Place, 'target'> & Pick<FormerVersion, 'stored'>,
 ) {
-  const { to } = versions
+  const { to, sent } = versions
+  const { dataKey } = field.definition
   const newer = to.findFormField(field.field_name)
   if (!newer || !isTheirs(field, versions)) return undefined
   if (field.isChangedByUser) return undefined
   if (target instanceof Bill) return joinLists(field, newer, target)
-  const isSum = target.kind.rows?.rules?.[field.definition.dataKey]?.isAgreedSum?.(to.data)
+  const isSum = target.kind.rows?.rules?.[dataKey]?.isAgreedSum?.(to.data)
   if (!isSum) return undefined
-  const added = (Number(field.value) || 0) - (Number(field.loadedValue) || 0)
-  return () => newer.setFormFieldValue(addDecimals(Number(newer.value) || 0, added))
+  return () => {
+    const counted = sent && hasArrived(target.bill, stored) ? sent[dataKey] : field.loadedValue
+    const added = addDecimals(Number(field.value) || 0, -(Number(counted) || 0))
+    newer.setFormFieldValue(addDecimals(Number(newer.value) || 0, added))
+  }
 }
+
+/** Whether the goods of a save without an answer are there, and then their sums are, too. */
+const hasArrived = ({ goods }: Bill, stored: FormerVersion['stored']) =>
+  [...stored.values()].some((row) => goods?.table.rows.get(row.recordId) === row)
 
 /** What somebody else has put into a field that the user has changed, too. */
 function findRival(field: FormField, { from, to, sent, block }: Versions) {
