@@ -11,8 +11,9 @@ import { runJob } from '@/ui/overlay/job'
 import { askMeanwhile, waitForResult } from '@/ui/overlay/run-operation'
 import { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
-import type { BillRules } from '../rules/bill-rules'
 import type { RuleImports } from '../model/field-rule'
+import type { ImportDetail, ImportScheme, ImportSource } from '../model/import-scheme'
+import type { BillRules } from '../rules/bill-rules'
 import { countAmounts, fitAmounts, tellReplacedAmounts } from './brought-amounts'
 import {
   chooseProducts,
@@ -22,12 +23,11 @@ import {
   type ChooseSource,
 } from './choose-source'
 import { loadImportInterface } from './definitions'
-import type { ImportDetail, ImportScheme, ImportSource } from '../model/import-scheme'
 import { GoodsSources } from './goods-sources'
 import { ImportLoader } from './import-loader'
 import { ImportOffers, ownImportOf } from './import-offers'
-import { findKept, takeUpCurrency } from './kept-values'
 import { ImportWriter, type ImportedRecord } from './import-writer'
+import { findKept, takeUpCurrency } from './kept-values'
 import { LeftGoods } from './left-goods'
 import { lacksStoredGoods, tellOtherOwners, tellRepeatedGoods } from './mixed-goods'
 import {
@@ -68,9 +68,7 @@ export interface ImportedBill {
 export class BillImporter implements RuleImports {
   readonly offers: ImportOffers
   private isChoosing = false
-  /** How many goods there were for others. */
   left = new LeftGoods()
-  /** Where its goods come from. */
   sources = new GoodsSources()
   /** Records whose goods the user has let in although they are for somebody else. */
   private readonly admitted = new Set<string>()

@@ -54,14 +54,14 @@ export class GoodsSources {
     return this.first === undefined ? undefined : (this.sources.get(this.first)?.goods ?? [])
   }
 
-  /** A record is about to come in as a whole. */
+  /** A record is about to fill the bill. */
   begin(bill: Bill, record: ImportNode) {
     if (!hasGoods(bill)) this.first = keyOfRecord(record)
   }
 
   /**
-   * What a record brings that isn't there yet. `isKnown`: some of it came before. As long as goods of it are there only others
-   * come, and the user may have taken out the rest.
+   * What a record brings that isn't there yet. `isKnown`: goods of it have come before. As long as they are there only more
+   * goods come: what lacks beside them the user has taken out himself.
    */
   findMissing(
     record: ImportNode,
@@ -82,7 +82,7 @@ export class GoodsSources {
   private findKeysBeside({ blocks }: Bill) {
     const guids = blocks.flatMap((block) => [...guidsIn(block.recordsOf(), 'recguid')])
     const sources = [...this.sources.values()]
-    return new Set(sources.flatMap(({ beside }) => guids.flatMap((guid) => beside.get(guid) ?? [])))
+    return new Set(sources.flatMap(({ beside }) => guids.flatMap((guid) => beside.get(guid) || [])))
   }
 
   /** `heads`: the records that have come, or those whose goods have. */

@@ -43,14 +43,15 @@ export class ImportLoader {
       detail,
       this.query(detail, detail.bill_id_name, source.ids),
     )
-    const goods = table === this.bill ? node.below.find(isMainNode(detail)) : undefined
-    if (!goods) return node
+    const rows = table === this.bill ? node.below.find(isMainNode(detail)) : undefined
+    if (!rows) return node
+    const goods = hasGoods(this.bill) ? findGoods(node) : undefined
     // Nothing else of a record whose goods others have by now belongs to a bill with goods of its own.
-    const isUsedUp = findGoods(node)?.rows.length === 0 && hasGoods(this.bill)
-    const isKnown = source.keepsHead || isUsedUp || (await this.isKnown(node, goods))
+    const isUsedUp = goods?.rows.length === 0
+    const isKnown = source.keepsHead || isUsedUp || (await this.isKnown(node, rows))
     // What a bill says of itself was agreed for its goods: more of them for the same people change none of it.
-    const isAgreed = this.isFilled && hasGoods(this.bill) && !this.isForOthers(node)
-    const below = this.sources.findMissing(node, goods, this.bill, { isKnown })
+    const isAgreed = !!goods && this.isFilled && !this.isForOthers(node)
+    const below = this.sources.findMissing(node, rows, this.bill, { isKnown })
     return { ...node, below, isKept: isKnown || isAgreed }
   }
 

@@ -57,6 +57,7 @@ export class ImportWriter {
   private readonly goods: JsonMap | undefined
   /** What the record held when the import began. */
   private readonly before: JsonMap
+  private readonly held = new Set<FormField>()
 
   constructor(
     /** The record that the first table fills: the bill itself, or a row that is there already. */
@@ -71,18 +72,17 @@ export class ImportWriter {
 
   /** These stay like what the user changes from now on, also if formulas would fill them anew. */
   keep(bill: Bill, fields: readonly FormField[]) {
-    for (const { definition } of fields) {
-      const fieldName = definition.dataKey
-      // No field holds null.
-      this.before[fieldName] = null
-      this.values.push({ block: bill, row: this.record, fieldName })
+    for (const field of fields) {
+      this.held.add(field)
+      this.values.push({ block: bill, row: this.record, fieldName: field.definition.dataKey })
     }
   }
 
-  /** What the user has changed since the import began, and the keys of what he has chosen. */
+  /** With what the user has changed since the import began, and the keys of what he has chosen. */
   get keptFields() {
-    const changed = this.record.fields.filter((field) => isChangedSince(this.before, field))
-    return changed.flatMap((field) => [field, ...field.keyFields])
+    return this.record.fields
+      .filter((field) => this.held.has(field) || isChangedSince(this.before, field))
+      .flatMap((field) => [field, ...field.keyFields])
   }
 
   /** `owners`: what has come into the table above. */

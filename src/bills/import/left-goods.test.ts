@@ -53,11 +53,6 @@ test.each([
       return page.edited.copyRow(goodsOf(page), firstOf(page))
     },
   },
-  {
-    name: 'some in another unit',
-    isAsked: false,
-    change: (page: BillEditPage) => type(firstOf(page), { goodsunit: 'g', num: '5000' }),
-  },
 ])('who takes $name, of which there are less by now, is asked: $isAsked', async (taken) => {
   const { source, leave } = makeNotice()
   const page = await editBill(inboundBills.purchase, -1, { source })

@@ -1,6 +1,6 @@
 // Two can take the same goods of another bill, such as a notice, before either has saved: the second one learns of it.
 import { addDecimals, formatNumberText } from '@/core/decimals'
-import { textOf, type JsonMap } from '@/core/json'
+import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
 import { showConfirmDialog } from '@/ui/dialogs'
@@ -25,8 +25,6 @@ interface TakenRow {
   /** The field in which it says how many there are, and how many there were. */
   quantity: string
   left: number
-  /** In another one they are not to be compared. */
-  unit: unknown
 }
 
 export class LeftGoods {
@@ -36,19 +34,17 @@ export class LeftGoods {
   remember(node: ImportNode, records: readonly ImportedRecord[]) {
     const goods = findGoods(node)
     const origin = goods && findOrigin(goods)
-    const fields = goods && fieldsOf(goods.table)
-    const mapping = goods?.mappings.find(({ target }) => target === fields?.quantity)
-    if (!origin || !fields || !mapping) return
+    const mapping = goods?.mappings.find(({ target }) => target === quantityOf(goods.table))
+    if (!origin || !mapping) return
     const { detail, table: block } = goods
     const quantity = mapping.source
-    for (const { row, source, table, isAdded } of records) {
+    for (const { source, table, isAdded } of records) {
       const id = idUnder(source, detail.bill_id_name)
       const guid = textOf(source.recguid)
       // Without its key nobody can ask for it again.
       if (!isAdded || table !== block || !id || !guid || this.taken.has(guid)) continue
       const left = Number(source[quantity]) || 0
-      const unit = row.data[fields.unit]
-      this.taken.set(guid, { detail, id, guid, origin, quantity, left, unit })
+      this.taken.set(guid, { detail, id, guid, origin, quantity, left })
     }
   }
 
@@ -72,18 +68,7 @@ export class LeftGoods {
   }
 }
 
-const fieldsOf = ({ kind: { goods } }: BillBlock) => ({
-  quantity: goods?.quantity ?? 'goodsnum',
-  // Prices of the warehouse don't depend on it.
-  unit: goods?.unit || 'goodsunit',
-})
-
-/** The new goods from a row, if all of them are counted as that one is. */
-function findComparable(block: BillBlock, { origin, guid, unit }: TakenRow): JsonMap[] {
-  const rows = [...block.table.rows.values()].filter(({ isNew }) => isNew)
-  const goods = rows.map(({ data }) => data).filter((row) => textOf(row[origin]) === guid)
-  return goods.every((row) => row[fieldsOf(block).unit] === unit) ? goods : []
-}
+const quantityOf = ({ kind: { goods } }: BillBlock) => goods?.quantity ?? 'goodsnum'
 
 /** Of which rows there is less by now, and less than the bill has, with both figures. One import has brought them. */
 async function tellMissing(block: BillBlock, taken: readonly TakenRow[], signal?: AbortSignal) {
@@ -101,8 +86,10 @@ async function tellMissing(block: BillBlock, taken: readonly TakenRow[], signal?
     const source = sources.find(({ recguid }) => textOf(recguid) === row.guid)
     const left = Number(source?.[row.quantity]) || 0
     if (row.left <= left) return []
-    const goods = findComparable(block, row)
-    const here = sumOf(goods.map((one) => one[fieldsOf(block).quantity]))
+    const goods = [...block.table.rows.values()]
+      .filter(({ isNew, data }) => isNew && textOf(data[row.origin]) === row.guid)
+      .map(({ data }) => data)
+    const here = sumOf(goods.map((one) => one[quantityOf(block)]))
     if (here <= left) return []
     const { goodscode, specno, goodscname } = goods[0] ?? {}
     const name = [goodscode, specno, goodscname].map(textOf).filter(Boolean).join(' ')

@@ -46,9 +46,11 @@ export const idUnder = (row: JsonMap, name: string) => textOf(row[name.toLowerCa
 export const keyOfRecord = ({ detail, rows: [record = {}] }: ImportNode) =>
   `${detail.source_module_id} ${idUnder(record, detail.bill_id_name)}`
 
-/** The same for a row of one of its tables. */
-export const keyOfRow = ({ import_detail_id, bill_id_name }: ImportDetail, row: JsonMap) =>
-  `${import_detail_id} ${idUnder(row, bill_id_name)}`
+/** The same for a row of one of its tables; empty: the server doesn't tell its key. */
+export function keyOfRow({ import_detail_id, bill_id_name }: ImportDetail, row: JsonMap) {
+  const id = idUnder(row, bill_id_name)
+  return id && `${import_detail_id} ${id}`
+}
 
 /** The rows below a record that can be chosen one by one. */
 export function getMainTableNode({ below }: ImportDetail): ImportDetail | undefined {

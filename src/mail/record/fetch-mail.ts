@@ -24,9 +24,9 @@ export async function findMailById(session: UserSession, id: number, signal?: Ab
 export const isDeleted = ({ group_id }: MailRecord) =>
   group_id === boxIds.deleted || group_id === boxIds.destroyed
 
-/** Whether a colleague has got a mail since. Not every list of a server tells who has it. */
+/** Whether a colleague has got a mail since. Not every answer of a server tells who has it. */
 export const isGivenAway = (now: MailRecord, { op_code }: MailRecord) =>
-  !!op_code && !equalsIgnoringCase(now.op_code, op_code)
+  !!op_code && !!now.op_code && !equalsIgnoringCase(now.op_code, op_code)
 
 /** Each of them makes another mail of it. */
 const written = ['file_guid', 'subject', 'to_addr', 'cc_addr', 'bcc_addr', 'attached'] as const

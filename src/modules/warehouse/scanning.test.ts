@@ -506,6 +506,14 @@ test('products are scanned into what follows from no other bill', async () => {
     expect(goods.recordsOf()).toMatchObject([
       { specno: product?.specno, [quantity]: 12, stdnum: 12 },
     ])
+
+    // Of the next box nobody but the user knows how many are in it.
+    await read(codeOf(product), 'scanImportBarcode')
+    expect(scan.nextStep).toBe('warehouse.scan_next')
+    fieldOf(scan.form, 'quantity').enterText('8')
+    vi.mocked(scanCodeText).mockResolvedValueOnce('')
+    await scan.goOn()
+    expect(goods.recordsOf()).toMatchObject([{ [quantity]: 20, stdnum: 20 }])
   }
 })
 

@@ -101,10 +101,12 @@ export class ScanImport extends Page {
     return this.isThere ? 'warehouse.scan_next' : 'warehouse.import_and_scan'
   }
 
-  /** Whether the bill has the goods already, or others have brought all of them and nobody has entered more. */
+  /** Whether the bill has the goods already, or others have brought all of them, and nobody has entered more. */
   private get isThere() {
-    const isNoneLeft = Number(this.found?.quantity) <= 0
-    return !!this.booked || (isNoneLeft && !(Number(this.fieldOf(quantityField)?.value) > 0))
+    const { found, booked } = this
+    const quantity = Number(this.fieldOf(quantityField)?.value)
+    const isEntered = quantity > 0 && quantity !== found?.quantity
+    return !isEntered && (!!booked || Number(found?.quantity) <= 0)
   }
 
   /** Whether what is put in now comes in the place of a quantity that nobody has scanned. */
