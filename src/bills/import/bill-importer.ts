@@ -5,16 +5,15 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
 import type { FormulaEngine } from '@/formulas/engine'
 import type { ActionMenuEntry } from '@/ui/menus/action-menu'
-import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorSnackBar, showFailure, showInfoToast, showWarningToast } from '@/ui/overlay'
 import { runJob } from '@/ui/overlay/job'
-import { askMeanwhile, waitForResult } from '@/ui/overlay/run-operation'
+import { waitForResult } from '@/ui/overlay/run-operation'
 import { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
 import type { RuleImports } from '../model/field-rule'
-import type { ImportDetail, ImportScheme, ImportSource } from '../model/import-scheme'
+import type { ImportScheme, ImportSource } from '../model/import-scheme'
 import type { BillRules } from '../rules/bill-rules'
-import { countAmounts, fitAmounts, tellReplacedAmounts } from './brought-amounts'
+import { countAmounts, fitAmounts } from './brought-amounts'
 import {
   chooseProducts,
   chooseSourceRows,
@@ -29,11 +28,13 @@ import { ImportOffers, ownImportOf } from './import-offers'
 import { ImportWriter, type ImportedRecord } from './import-writer'
 import { findKept, takeUpCurrency } from './kept-values'
 import { LeftGoods } from './left-goods'
-import { lacksStoredGoods, tellOtherOwners, tellRepeatedGoods } from './mixed-goods'
+import { MixedGoods } from './mixed-goods'
 import {
   countMissingRows,
+  fillsHead,
   findGoods,
   findImportTargetTable,
+  lacksStoredGoods,
   originOf,
   placeOf,
   rulesOf,
@@ -70,8 +71,7 @@ export class BillImporter implements RuleImports {
   private isChoosing = false
   left = new LeftGoods()
   sources = new GoodsSources()
-  /** Records whose goods the user has let in although they are for somebody else. */
-  private readonly admitted = new Set<string>()
+  private readonly mixed = new MixedGoods()
 
   constructor(private readonly edited: ImportedBill) {
     this.offers = new ImportOffers(edited)
@@ -202,7 +202,8 @@ export class BillImporter implements RuleImports {
       const node = fitAmounts(loaded, bill, { isFilled })
       const heads = findGoods(node)?.rows.length ? await this.findHeads(node, request) : undefined
       const isOver = () => edited.isClosed || isGivenUp(request)
-      if (isOver() || !(await this.isWanted(node, request, heads)) || isOver()) return 0
+      const isWanted = !isOver() && (await this.mixed.confirm(bill, node, heads, request))
+      if (!isWanted || isOver()) return 0
       writer.keep(bill, findKept(bill, node, request))
       const kept = writer.keptFields
       const write = () => changeRowsTogether(() => this.write(node, writer, heads))
@@ -224,28 +225,6 @@ export class BillImporter implements RuleImports {
     else if (heads) takeUpCurrency(bill, heads)
     writer.write(countAmounts(node, bill, this.sources.sums))
     this.tellOrigin(writer.records)
-  }
-
-  /** Asks whether goods may come in beside others with which they don't fit together. */
-  private async isWanted(node: ImportNode, request: ImportRequest, heads?: ImportNode) {
-    const { detail, source, isFromBills } = request
-    const { bill } = this.edited
-    if (!findGoods(node)) return true
-    const records = sourceKey(detail, source)
-    // Goods alone would count in the currency that the bill has already.
-    const replacesHead = fillsHead(node, bill)
-    const isKnown = this.admitted.has(records)
-    const others = heads && !isKnown ? tellOtherOwners(bill, heads, { replacesHead }) : []
-    const details = [
-      ...others,
-      ...tellReplacedAmounts(node, bill),
-      ...(isFromBills ? tellRepeatedGoods(node) : []),
-    ]
-    if (!details.length) return true
-    const question = translateKey('common.import_confirm')
-    const answer = await askMeanwhile(() => showConfirmDialog(question, { details }))
-    if (answer === 'yes' && others.length) this.admitted.add(records)
-    return answer === 'yes'
   }
 
   /** The records whose goods come. Goods alone don't say whose they are: the import that takes the whole record does. */
@@ -305,11 +284,6 @@ export class BillImporter implements RuleImports {
   }
 }
 
-const sourceKey = ({ import_kind }: ImportDetail, { ids }: ImportSource) =>
-  `${import_kind} ${ids.join()}`
-
 /** Whether nobody wants what it brings any more. */
 const isGivenUp = ({ table, row, signal }: ImportRequest) =>
   !!signal?.aborted || (!!row && table.table.rows.get(row.recordId) !== row)
-
-const fillsHead = ({ table, isKept }: ImportNode, bill: Bill) => table === bill && !isKept

@@ -7,9 +7,9 @@ import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { Bill } from '../model/bill'
 import { BillBlock } from '../model/bill-block'
 import type { AgreedSums } from './agreed-sums'
+import { bringsOther, findCurrency, tellReplaced } from './compared-values'
 import { findEntries } from './kept-values'
-import { bringsOther, findCurrency, hasGoods, tellReplaced } from './mixed-goods'
-import { findCard, keyOfRecord, type ImportNode } from './source-rows'
+import { findCard, hasGoods, keyOfRecord, type ImportNode } from './source-rows'
 
 /** An amount or a rate that is there, and what comes for it. */
 interface Amount {

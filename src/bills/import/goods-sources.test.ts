@@ -167,6 +167,20 @@ test('what the user keeps without its goods stays, also beside what another quot
   expect(restOf(page)[0]).toEqual([460, 480])
 })
 
+test('goods that are imported anew double nothing, and more of them bring back nothing that was deleted', async () => {
+  makeQuotations()
+  const page = await makeContract()
+  const before = restOf(page)
+  answer(false)
+  await rowsOf(page).clearDetailRows()
+  await add(page, 592)
+  expect(restOf(page)).toEqual(before)
+  partOf(page.bill, 'fee').removeRecords(...partOf(page.bill, 'fee').table.rows.keys())
+  await deleteAtOnce(page, goodsOf(page).recordsOf().slice(1))
+  await add(page, 592)
+  expect(restOf(page)).toEqual([[], 46, 2])
+})
+
 test('what came with goods is still known when a colleague has saved the same contract', async () => {
   makeQuotations()
   await (await makeContract()).save()

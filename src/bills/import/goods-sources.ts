@@ -10,12 +10,12 @@ import type { BillBlock } from '../model/bill-block'
 import { AgreedSums, type Leftover } from './agreed-sums'
 import type { ImportWriter } from './import-writer'
 import { addNumbers, dropNumbers } from './listed-numbers'
-import { hasGoods } from './mixed-goods'
 import {
   findCard,
   findGoods,
   findOrigin,
   guidsIn,
+  hasGoods,
   keyOfRecord,
   keyOfRow,
   type ImportNode,

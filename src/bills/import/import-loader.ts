@@ -5,13 +5,14 @@ import { withPlainGuids } from '../model/plain-guids'
 import { loadImportFields, loadImportInterface } from './definitions'
 import type { ImportDetail } from '../model/import-scheme'
 import type { GoodsSources } from './goods-sources'
-import { hasGoods, tellOtherOwners } from './mixed-goods'
+import { tellOtherOwners } from './mixed-goods'
 import {
   findBlock,
   findGoods,
   findOrigin,
   getMainTableNode,
   guidsIn,
+  hasGoods,
   idUnder,
   originOf,
   type ImportNode,

@@ -3,9 +3,9 @@ import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { Bill } from '../model/bill'
 import { currenciesOf } from '../rules/goods-prices'
+import { bringsOther, findCurrency, readCaption, sourceValue } from './compared-values'
 import { findLists } from './listed-numbers'
-import { bringsOther, findCurrency, hasGoods, readCaption, sourceValue } from './mixed-goods'
-import type { ImportNode } from './source-rows'
+import { hasGoods, type ImportNode } from './source-rows'
 
 /** A bill that has no currency yet counts in that of the first goods, which the next ones have to fit. */
 export function takeUpCurrency({ head }: Bill, records: ImportNode) {

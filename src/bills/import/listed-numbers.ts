@@ -5,8 +5,8 @@ import { translateKey } from '@/core/translations'
 import type { FormField } from '@/forms/record/form-field'
 import { showWarningToast } from '@/ui/overlay'
 import type { Bill } from '../model/bill'
-import { hasGoods, lacksStoredGoods, sourceValue } from './mixed-goods'
-import type { ImportNode } from './source-rows'
+import { sourceValue } from './compared-values'
+import { hasGoods, lacksStoredGoods, type ImportNode } from './source-rows'
 
 /** The fields with their numbers. */
 export const findLists = ({ head, model }: Bill): FormField[] =>

@@ -2,10 +2,50 @@
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { FormField } from '@/forms/record/form-field'
-import type { RecordRowModel } from '@/forms/record/record-row-model'
-import { isCurrency } from '@/formulas/field-values'
+import { showConfirmDialog } from '@/ui/dialogs'
+import { askMeanwhile } from '@/ui/overlay/run-operation'
 import type { Bill } from '../model/bill'
-import { findGoods, findOrigin, guidsIn, type ImportNode } from './source-rows'
+import { tellReplacedAmounts } from './brought-amounts'
+import { findCurrency, readCaption, sourceValue, tellReplaced } from './compared-values'
+import {
+  fillsHead,
+  findGoods,
+  findOrigin,
+  guidsIn,
+  hasGoods,
+  type ImportNode,
+  type ImportRequest,
+} from './source-rows'
+
+export class MixedGoods {
+  /** Records whose goods the user has let in although they are for somebody else. */
+  private readonly admitted = new Set<string>()
+
+  /** Asks before goods come in that don't fit those in the bill. `heads`: the records that they belong to. */
+  async confirm(
+    bill: Bill,
+    node: ImportNode,
+    heads: ImportNode | undefined,
+    { detail, source, isFromBills }: ImportRequest,
+  ) {
+    if (!findGoods(node)) return true
+    const records = `${detail.import_kind} ${source.ids.join()}`
+    // Goods alone would count in the currency that the bill has already.
+    const replacesHead = fillsHead(node, bill)
+    const isKnown = this.admitted.has(records)
+    const others = heads && !isKnown ? tellOtherOwners(bill, heads, { replacesHead }) : []
+    const details = [
+      ...others,
+      ...tellReplacedAmounts(node, bill),
+      ...(isFromBills ? tellRepeatedGoods(node) : []),
+    ]
+    if (!details.length) return true
+    const question = translateKey('common.import_confirm')
+    const answer = await askMeanwhile(() => showConfirmDialog(question, { details }))
+    if (answer === 'yes' && others.length) this.admitted.add(records)
+    return answer === 'yes'
+  }
+}
 
 /**
  * Where the records are for somebody else than the bill, or in another currency: both sides in words. `replacesHead`: the
@@ -26,28 +66,6 @@ export function tellOtherOwners(
       ...(others.length ? [tellBoth(field, own, others.join(', '))] : []),
     ]
   })
-}
-
-export const hasGoods = ({ blocks }: Bill) =>
-  blocks.some(({ kind, table }) => kind.goods && table.rows.size > 0)
-
-/** What was taken out of a stored bill is still no other's: the server offers it again once that is saved. */
-export const lacksStoredGoods = ({ blocks }: Bill) =>
-  blocks.some(({ kind, table }) => kind.goods && [...table.removedRows.keys()].some((id) => id > 0))
-
-export const findCurrency = (head: RecordRowModel | undefined) =>
-  head?.fields.find(({ definition }) => isCurrency(definition))
-
-/** Whether the first of the records has something else in a field than the bill. */
-export function bringsOther(records: ImportNode, field: FormField) {
-  const [first = {}] = records.rows
-  const brought = readCaption(field, sourceValue(records, first, field))
-  return !!brought && brought !== readCaption(field, field.value)
-}
-
-export function sourceValue({ mappings }: ImportNode, row: JsonMap, { definition }: FormField) {
-  const mapping = mappings.find(({ target }) => target === definition.dataKey)
-  return mapping?.fixed ?? row[mapping?.source ?? '']
 }
 
 /**
@@ -73,19 +91,11 @@ function compareOwners(field: FormField, records: ImportNode, replacesHead: bool
   return { former, own: own(field), others: [...others] }
 }
 
-export function readCaption({ dictionary }: FormField, value: unknown) {
-  const text = textOf(value).trim()
-  return ['0', '-1'].includes(text) ? '' : (dictionary?.captionsOf(text) ?? text)
-}
-
 const tellBoth = ({ label }: FormField, own: string, other: string) =>
   translateKey('common.import_differs', label, own, other)
 
-export const tellReplaced = ({ label }: FormField, former: string, next: string) =>
-  translateKey('common.import_replaces', label, former, next)
-
 /** The rows that have come from the same ones before. */
-export function tellRepeatedGoods(node: ImportNode): string[] {
+function tellRepeatedGoods(node: ImportNode): string[] {
   const goods = findGoods(node)
   const origin = goods && findOrigin(goods)
   // A table that takes nothing twice refuses it by itself.

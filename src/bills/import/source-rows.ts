@@ -66,6 +66,13 @@ export const findGoods = (node: ImportNode) => [node, ...node.below].find(isOfGo
 const isOfGoods = (node: ImportNode): node is ImportNode & { table: BillBlock } =>
   node.table instanceof BillBlock && !!node.table.kind.goods && !node.table.above
 
+export const hasGoods = ({ blocks }: Bill) =>
+  blocks.some(({ kind, table }) => kind.goods && table.rows.size > 0)
+
+/** What was taken out of a stored bill is still no other's: the server offers it again once that is saved. */
+export const lacksStoredGoods = ({ blocks }: Bill) =>
+  blocks.some(({ kind, table }) => kind.goods && [...table.removedRows.keys()].some((id) => id > 0))
+
 /** The record of a part of the bill with room for one, such as its costs. */
 export function findCard({ table }: ImportNode) {
   const isCard = table instanceof BillBlock && table.isCard && !table.above
@@ -82,6 +89,9 @@ export function guidsIn(records: readonly JsonMap[], field: string) {
   guids.delete('')
   return guids
 }
+
+/** Whether the bill says of itself what the first of the records does. */
+export const fillsHead = ({ table, isKept }: ImportNode, bill: Bill) => table === bill && !isKept
 
 /** What an import lets the bill say of where it comes from. */
 export const originOf = ({ model }: Bill, { import_event_kind }: ImportDetail): JsonMap =>

@@ -253,6 +253,27 @@ test('a commission that is written by hand is no question if that of a colleague
   expect(costs).toMatchObject([{ caldiscounttype: 1, commamt: 300 }])
 })
 
+test('who has typed a sum is asked about that of a colleague, also after a save that had to be mended', async () => {
+  const id = 2984
+  const [mine, first] = await openTwice(id)
+  type(firstOf(mine, 'cost'), { commmoneyone: '300' })
+  type(mine.head, { exchangerate: '' })
+  type(first.head, { remark: 'theirs' })
+  for (const page of [first, mine]) await page.save()
+  expect(mine.isModified).toBe(true)
+  type(mine.head, { exchangerate: '7' })
+  const second = await editBill(sale, id)
+  type(firstOf(second, 'cost'), { commmoneyone: '120' })
+  await second.save()
+  const question = vi.spyOn(panels, 'show').mockClear().mockResolvedValue('yes')
+  await mine.save()
+  expect(question).toHaveBeenCalledOnce()
+  question.mockRestore()
+  const data = { bill_id: id, module_id: 1700 }
+  const costs = await currentSession().loadDataList('common/cost', { data })
+  expect(costs).toMatchObject([{ commmoneyone: 300 }])
+})
+
 test('of two who replace the picture of a product the last one to save does, and all others stay', async () => {
   const open = async () => {
     const page = await editBill(product, 7)
