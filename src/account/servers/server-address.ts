@@ -11,7 +11,9 @@ const address = /^(https?:\/\/)?([^\s/:?#]+)(?::(\d+))?(?:[/?#].*)?$/i
  * and its port if it names one.
  */
 export function readServerAddress(text: string) {
-  const [, scheme = '', host = '', port] = address.exec(text.trim()) ?? []
+  // Chinese keyboards write stops and colons of their own.
+  const typed = text.trim().normalize('NFKC').replaceAll('。', '.')
+  const [, scheme = '', host = '', port] = address.exec(typed) ?? []
   if (!serverHost.test(host) || !isAddress(host, port)) return undefined
   const isSecure = scheme.toLowerCase() === 'https://'
   return { host: isSecure ? `https://${host}` : host, port: port ? Number(port) : undefined }

@@ -31,6 +31,7 @@ test.each([
   ['erp.example.com:80', 'erp.example.com', 80],
   [' http://erp.example.com/ ', 'erp.example.com', undefined],
   ['HTTPS://erp.example.com:8443/login?next=1', 'https://erp.example.com', 8443],
+  ['192。168。1。10：9600', '192.168.1.10', 9600],
 ])('takes %j apart', (text, host, port) => {
   expect(readServerAddress(text)).toEqual({ host, port })
 })

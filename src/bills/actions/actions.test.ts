@@ -224,39 +224,42 @@ describe('an operation of the approval', () => {
     ['goods at the same price', 'product', 'sale/product', { goodscode: 'K9999' }],
     ['papers', 'attachment', 'customize/attachment', { guid: 'other-terms' }],
     ['papers where there were none', 'attachment', 'customize/attachment', {}, []],
-  ])('other %s are no longer what he has read', async (_, name, path, values, before?: JsonMap[]) => {
-    const answerWith = (data: readonly JsonMap[]) =>
-      server.disturb(path, { body: JSON.stringify({ err_code: 0, result: { data } }) })
-    const record = makeContract(pending)
-    const page = new BillViewPage(sale, new BillViewRouteArgs(record.id), () => true)
-    const approve = async () => {
-      answers.push(() => ({ opinion: '' }))
-      const entries = await page.rows.buildRowMoreActions(page.record)
-      await entries.find(({ title }) => title === pass)?.action?.()
-    }
-    const showPart = async () => {
-      const part = page.blocks.find((block) => block.name === name)
-      await (part?.type.loadFiles?.(part) ?? part?.load())
-    }
-    await page.start()
-    if (before) answerWith(before)
-    await showPart()
-    server.disturb(path)
-    const [first, ...others] = await currentSession().loadDataList(path, {
-      data: lastRequest(path)?.body,
-    })
-    answerWith([{ ...first, ...values }, ...others])
-    const { generation } = page
-    await approve()
-    expect(overlay.content?.text).toContain('common.changed_meanwhile')
-    expect(contracts().find(record.id)).toMatchObject(pending)
-    await vi.waitFor(() => expect(page.generation).toBeGreaterThan(generation))
+  ])(
+    'other %s are no longer what he has read',
+    async (_, name, path, values, before?: JsonMap[]) => {
+      const answerWith = (data: readonly JsonMap[]) =>
+        server.disturb(path, { body: JSON.stringify({ err_code: 0, result: { data } }) })
+      const record = makeContract(pending)
+      const page = new BillViewPage(sale, new BillViewRouteArgs(record.id), () => true)
+      const approve = async () => {
+        answers.push(() => ({ opinion: '' }))
+        const entries = await page.rows.buildRowMoreActions(page.record)
+        await entries.find(({ title }) => title === pass)?.action?.()
+      }
+      const showPart = async () => {
+        const part = page.blocks.find((block) => block.name === name)
+        await (part?.type.loadFiles?.(part) ?? part?.load())
+      }
+      await page.start()
+      if (before) answerWith(before)
+      await showPart()
+      server.disturb(path)
+      const [first, ...others] = await currentSession().loadDataList(path, {
+        data: lastRequest(path)?.body,
+      })
+      answerWith([{ ...first, ...values }, ...others])
+      const { generation } = page
+      await approve()
+      expect(overlay.content?.text).toContain('common.changed_meanwhile')
+      expect(contracts().find(record.id)).toMatchObject(pending)
+      await vi.waitFor(() => expect(page.generation).toBeGreaterThan(generation))
 
-    await showPart()
-    await approve()
-    expect(contracts().find(record.id)).toMatchObject(running)
-    server.disturb(path)
-  })
+      await showPart()
+      await approve()
+      expect(contracts().find(record.id)).toMatchObject(running)
+      server.disturb(path)
+    },
+  )
 
   test('a step of an approval that was never answered is not taken twice, though it changes nothing else', async () => {
     const record = makeContract(pending)

@@ -1167,6 +1167,13 @@ describe('a row of goods', () => {
     await page.save()
     expect(leave).toHaveBeenCalledOnce()
     expect(JSON.stringify(questions.mock.lastCall)).toContain('common.summary_outdated')
+
+    // Whoever has said yes is asked again only when there is something new.
+    const { page: later } = await open(onRecordSaved.mock.calls[0]?.[0])
+    type(firstOf(later), { remark: 'heavy' })
+    questions.mockClear()
+    await later.save()
+    expect(questions).not.toHaveBeenCalled()
   })
 
   test('is mended or given up before it is left, and the sum with it', async () => {

@@ -203,6 +203,14 @@ export class BillBlock extends Model implements FormulaBlock {
     return records.filter((record) => this.belongsTo(record, parent))
   }
 
+  /** Its records as the server has them. */
+  get storedRecords(): JsonMap[] {
+    const { rows, removedRows } = this.table
+    return [...rows.values(), ...removedRows.values()]
+      .filter(({ isNew }) => !isNew)
+      .map(({ data, loadedValues }) => ({ ...data, ...Object.fromEntries(loadedValues) }))
+  }
+
   /** Whether a record is one of those that belong to a record of the part above; without that one all are. */
   belongsTo(record: JsonMap, parent?: JsonMap) {
     const { link } = this.kind

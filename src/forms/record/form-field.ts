@@ -227,10 +227,10 @@ export class FormField {
   }
 
   /** The same with the field of another version of the record: its value is right already, and what it lacks still is so. */
-  takeOver({ value, typedText, origin: { lack, isEntered } }: FormField) {
+  takeOver({ value, typedText, origin: { lack } }: FormField) {
     this.assign(value)
     this.typedText = typedText
-    this.origin = { ...this.origin, isEntered, lack }
+    this.origin = { ...this.origin, lack }
     this.row.announceChange({ field: this })
   }
 

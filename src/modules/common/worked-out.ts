@@ -42,7 +42,7 @@ export function followRows({ find, part, resultOf }: FollowingField) {
   if (!part) return
   const result = () => resultOf(part.recordsOf())
   // Rows that only come late have changed nothing.
-  const hasNews = () => part.bill.id < 1 || result() !== resultOf(recordsBefore(part))
+  const hasNews = () => part.bill.id < 1 || result() !== resultOf(part.storedRecords)
   const write = () => {
     const field = find()
     // Rows that say nothing take back nothing that somebody has written.
@@ -59,9 +59,3 @@ export function followRows({ find, part, resultOf }: FollowingField) {
     if (field?.isWorkedOut) putBack(field)
   })
 }
-
-/** The rows of a part as the server has them. */
-const recordsBefore = ({ table: { rows, removedRows } }: BillBlock): JsonMap[] =>
-  [...rows.values(), ...removedRows.values()]
-    .filter(({ isNew }) => !isNew)
-    .map(({ data, loadedValues }) => ({ ...data, ...Object.fromEntries(loadedValues) }))

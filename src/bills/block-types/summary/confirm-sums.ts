@@ -17,9 +17,9 @@ const ROUNDING = 0.005
 /** Answers whether the bill may be saved with the sums that it has. */
 export async function confirmSums(block: BillBlock, signal?: AbortSignal) {
   const { bill } = block
+  const { goods } = bill
   const sums = block.recordsOf()
-  if (!sums.length || !bill.goods?.isModified) return true
-  const goods = bill.goods.recordsOf()
+  if (!sums.length || !goods?.isModified) return true
   // A save that can't be sent either tells so itself.
   const conditions = await loadSumConditions(bill, { signal, timeout: PATIENCE }).catch(
     (error: unknown) => debugLog('confirmSums: ', error),
@@ -33,13 +33,17 @@ export async function confirmSums(block: BillBlock, signal?: AbortSignal) {
 function isOutdated(
   { is_sum, to_field_name, from_field_name }: SumConditionField,
   sums: readonly JsonMap[],
-  goods: readonly JsonMap[],
+  block: BillBlock,
 ) {
+  const goods = block.recordsOf()
   // Nobody compares what he may not see.
   const isKnown =
     sums.every((row) => to_field_name in row) && goods.every((row) => from_field_name in row)
   if (!is_sum || !isKnown) return false
-  const difference = addDecimals(totalOf(sums, to_field_name), -totalOf(goods, from_field_name))
+  const total = totalOf(goods, from_field_name)
+  // Somebody has saved them with another sum before, and means it.
+  if (total === totalOf(block.storedRecords, from_field_name)) return false
+  const difference = addDecimals(totalOf(sums, to_field_name), -total)
   return Math.abs(difference) > sums.length * ROUNDING
 }
 

@@ -40,7 +40,9 @@ export function changesOfValues(
       const isThere = isSame(field, to) && !(field.isBeingTyped && field.message)
       const rival = isThere ? undefined : findRival(field, versions)
       const redo = () => {
-        to.findFormField(field.field_name)?.takeOver(field)
+        const newer = to.findFormField(field.field_name)
+        newer?.takeOver(field)
+        if (newer && isEntered(field)) entered.add(newer)
       }
       return { field, rival, isThere, redo }
     }),
@@ -83,6 +85,11 @@ interface Versions {
   block: BillBlock | undefined
 }
 
+/** What the user has written in a former version of the record, if a save has stopped after taking up this one. */
+const entered = new WeakSet<FormField>()
+
+const isEntered = (field: FormField) => field.isChangedByUser || entered.has(field)
+
 /** Sums that two users have agreed for goods of their own are both for the record, and so are the numbers of their orders. */
 function findAddition(
   field: FormField,
@@ -96,7 +103,7 @@ function findAddition(
   const { dataKey } = field.definition
   const newer = to.findFormField(field.field_name)
   if (!newer || !isTheirs(field, versions)) return undefined
-  if (field.isChangedByUser) return undefined
+  if (isEntered(field)) return undefined
   if (target instanceof Bill) return joinLists(field, newer, target)
   const isSum = target.kind.rows?.rules?.[dataKey]?.isAgreedSum?.(to.data)
   if (!isSum) return undefined
