@@ -11,7 +11,7 @@ import { sale as saleData } from '../../sample-server/data/modules/sale.ts'
 import { settlement as settlementData } from '../../sample-server/data/modules/settlement.ts'
 import { shipment as shipmentData } from '../../sample-server/data/modules/shipment.ts'
 import { partOf } from '../../tests/unit/bill-parts.ts'
-import { choose, editBill, firstOf, goodsOf, type } from '../../tests/unit/edited-bill.ts'
+import { choose, editBill, fieldOf, firstOf, goodsOf, type } from '../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import inspection, { inspectionReports } from './inspection'
 import production from './production'
@@ -187,6 +187,8 @@ test('a discount and a commission by sum go with the first part of the goods, an
   for (const amounts of [agreed, none]) {
     const page = await makeFrom(shipment, 300101, sold ?? {})
     type(firstOf(page), { goodsnum: '1' })
+    // What is written by hand can be corrected at once.
+    expect(fieldOf(firstOf(page, 'cost'), 'discountamt').is_readonly).toBe(false)
     const { bill, rowsOf } = await save(page, shipmentData)
     expect(rowsOf('cost')).toMatchObject([amounts])
     shipped.push(bill)

@@ -1,5 +1,5 @@
 // Before a save the places of all goods must add up to their quantity.
-import { translateKey, withCaption } from '@/core/translations'
+import { translateKey } from '@/core/translations'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { BillModule, CheckResult } from '@/bills/model/module'
 import { findEntriesOf } from '@/bills/rules/field-rules'
@@ -52,8 +52,8 @@ function findStray(places: BillBlock, { warehouse }: StockSide) {
   }
   const place = [...places.table.rows.values()].find(isStray)
   const field = place?.findFormField('locationid')
-  const name = withCaption('warehouse.cargo_space', field?.text)
-  return field && { field, message: `${name}${translateKey('warehouse.not_found')}!` }
+  // The other warehouse often has a place of the same name.
+  return field && { field, message: translateKey('warehouse.location_elsewhere', field.text) }
 }
 
 const [none, tooFew] = ['public.stock_not_exist', 'warehouse.not_enough_in_stock'] as const

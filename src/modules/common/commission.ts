@@ -1,7 +1,7 @@
 import { textOf, type JsonMap } from '@/core/json'
 import type { EditRules } from '@/bills/model/edit-rules'
 import type { FieldRule, RuleContext } from '@/bills/model/field-rule'
-import type { FieldChange } from '@/forms/record/record-row-model'
+import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
 
 const readOnly = { readOnly: true }
 
@@ -17,7 +17,10 @@ export const commissionRules: EditRules = {
   // What somebody has written by hand stays locked until the mode is chosen, also if it is the same.
   prepare(row) {
     const mode = row.findFormField('caldiscounttype')
-    if (mode) mode.isIncomplete = true
+    if (!mode) return
+    mode.isIncomplete = true
+    // An import can have brought it before the user comes here.
+    if (mode.assigned) lockWorkedOut(row)
   },
   rules: {
     productsum: followWith((cost) => cost.changeAmount()),
@@ -58,6 +61,13 @@ function isByHand(name: Amount) {
   return (cost: JsonMap) => !isWorkedOutIn(cost, name)
 }
 
+function lockWorkedOut(row: RecordRowModel) {
+  for (const name of ['commamt', 'discountamt'] as const) {
+    const field = row.findFormField(name)
+    if (field) field.is_readonly = isWorkedOutIn(row.data, name)
+  }
+}
+
 class Cost {
   constructor(private readonly context: RuleContext) {}
 
@@ -77,8 +87,8 @@ class Cost {
 
   changeDiscountMode({ isCarried }: FieldChange) {
     const isOfOthers = this.context.isImported && !isCarried
+    lockWorkedOut(this.context.row)
     for (const name of ['commamt', 'discountamt'] as const) {
-      this.lock(name, this.isWorkedOut(name))
       if (isOfOthers && !this.isWorkedOut(name)) this.dropResult(name)
     }
     this.changeAmount()
@@ -164,11 +174,6 @@ class Cost {
     const [amount, mode] = [name, 'caldiscounttype'].map((one) => row.findFormField(one))
     const isStored = !amount?.assigned && modesWithRates[name].includes(textOf(mode?.loadedValue))
     if (amount?.isWorkedOut || isStored) fill({ [name]: 0 })
-  }
-
-  private lock(name: Amount, isLocked: boolean) {
-    const field = this.context.row.findFormField(name)
-    if (field) field.is_readonly = isLocked
   }
 
   /** The record also holds what the form of the user lacks. */

@@ -381,7 +381,7 @@ test('nobody puts goods into a place of the warehouse that a colleague has moved
   await choose(theirs, '203', '2')
   expect(overlay.snackBar).toBe('')
   await choose(mine, '102')
-  expect(overlay.snackBar).toBe('warehouse.cargo_spacepublic.colonA-02warehouse.not_found!')
+  expect(overlay.snackBar).toBe('warehouse.location_elsewhere')
 })
 
 test('nobody moves goods to another warehouse while a colleague puts some into a place of the former one', async () => {
@@ -403,7 +403,7 @@ test('nobody moves goods to another warehouse while a colleague puts some into a
   await theirs.page.save()
   expect(overlay.snackBar).toBe('')
   await mine.page.save()
-  expect(overlay.snackBar).toBe('warehouse.cargo_spacepublic.colonA-04warehouse.not_found!')
+  expect(overlay.snackBar).toBe('warehouse.location_elsewhere')
 })
 
 test('goods go into places that only the server knows', async () => {

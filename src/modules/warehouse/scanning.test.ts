@@ -178,6 +178,27 @@ test('boxes are scanned into an inbound bill one after the other', async () => {
   expect(other.scan.nextStep).toBe('warehouse.import_and_scan')
 })
 
+test('the rest of a delivery goes into the stored bill with one tap, and once', async () => {
+  const { bill: notice, rows } = makeNotice(inboundNotice)
+  const [code, quantity] = [codeOf(rows[0]), Number(rows[0]?.goodsnum)]
+  const way = { side: goingIn }
+  const first = await startScanning(inboundBills.purchase, way)
+  await first.read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  await first.read(code, 'scanImportBarcode')
+  fieldOf(first.scan.form, 'quantity').enterText('5')
+  expect(await first.scan.runScanImport()).toBe(true)
+  await first.page.save()
+
+  const { goods, scan, read } = await startScanning(inboundBills.purchase, way, first.saved[0])
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  await read(code, 'scanImportBarcode')
+  expect([scan.booked, scan.found?.quantity]).toEqual([5, quantity - 5])
+  vi.mocked(scanCodeText).mockResolvedValueOnce(code)
+  await scan.goOn()
+  expect(goods.recordsOf().map(({ num }) => num)).toEqual([quantity])
+  expect(scan.nextStep).toBe('warehouse.scan_next')
+})
+
 test('goods that an import has brought go where they are scanned to', async () => {
   const { bill: notice, rows } = makeNotice(inboundNotice)
   const { page, goods, scan, read } = await startScanning(inboundBills.purchase)

@@ -103,10 +103,13 @@ export class ScanImport extends Page {
 
   /** Whether the bill has the goods already, or others have brought all of them, and nobody has entered more. */
   private get isThere() {
-    const { found, booked } = this
+    const { found, booked, block } = this
     const quantity = Number(this.fieldOf(quantityField)?.value)
     const isEntered = quantity > 0 && quantity !== found?.quantity
-    return !isEntered && (!!booked || Number(found?.quantity) <= 0)
+    if (!found || isEntered) return false
+    // The other bill tells what is left beside what this one has stored.
+    const isUnsaved = findBooked(block, found).some((row) => row.isNew || row.isModified)
+    return (!!booked && isUnsaved) || Number(found.quantity) <= 0
   }
 
   /** Whether what is put in now comes in the place of a quantity that nobody has scanned. */
