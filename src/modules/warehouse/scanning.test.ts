@@ -199,6 +199,41 @@ test('the rest of a delivery goes into the stored bill with one tap, and once', 
   expect(scan.nextStep).toBe('warehouse.scan_next')
 })
 
+test.each(['company', 'warehouse'])(
+  'in a %s without places the rest comes beside what is stored, row by row',
+  async (kind) => {
+    const { bill: notice, rows } = makeNotice(inboundNotice)
+    const same = { specno: rows[0]?.specno, goodscode: 'both', goodsnum: 20 }
+    const twice = rows.slice(0, 2).map((row) => ({ ...row, ...same }))
+    server.store.recordsOf(inboundNotice).putRows('product', notice, twice)
+    if (kind === 'company') server.disturb('store/parameter', { status: 404 })
+    currentSession().cache.forgetCachedValue('StoreConfig')
+    const first = await openBill(inboundBills.purchase)
+    fieldOf(first.page.head, 'storageid').setFormFieldValue('99')
+    await first.page.edited.imports.importRecords(631222, { ids: [`${notice.id}`] })
+    const [one, other] = first.goods.table.rows.values()
+    fieldOf(one, 'num').enterText('5')
+    fieldOf(other, 'num').enterText('15')
+    await first.page.save()
+
+    const way = { side: goingIn }
+    const { goods, scan, read } = await startScanning(inboundBills.purchase, way, first.saved[0])
+    server.disturb('store/parameter')
+    await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+    await read('both', 'scanImportBarcode')
+    for (const expected of [
+      [20, 15],
+      [20, 20],
+      [20, 20],
+    ]) {
+      fieldOf(scan.form, 'storageid').setFormFieldValue('99')
+      vi.mocked(scanCodeText).mockResolvedValueOnce('both')
+      await scan.goOn()
+      expect(goods.recordsOf().map(({ num }) => num)).toEqual(expected)
+    }
+  },
+)
+
 test('goods that an import has brought go where they are scanned to', async () => {
   const { bill: notice, rows } = makeNotice(inboundNotice)
   const { page, goods, scan, read } = await startScanning(inboundBills.purchase)
@@ -514,7 +549,7 @@ test('products are scanned into what follows from no other bill', async () => {
     [inspection, 'goodsnum'],
   ] as const
   for (const [module, quantity] of modules) {
-    const { goods, scan, read } = await startScanning(module)
+    const { page, goods, saved, scan, read } = await startScanning(module)
     await read('4711', 'scanImportBarcode')
     expect(scan.found).toBeUndefined()
     const [product] = await currentSession().loadDataList('storage/batch-get', {
@@ -535,6 +570,11 @@ test('products are scanned into what follows from no other bill', async () => {
     vi.mocked(scanCodeText).mockResolvedValueOnce('')
     await scan.goOn()
     expect(goods.recordsOf()).toMatchObject([{ [quantity]: 20, stdnum: 20 }])
+
+    await page.save()
+    const stored = await startScanning(module, undefined, saved[0])
+    await stored.read(codeOf(product), 'scanImportBarcode')
+    expect([stored.scan.booked, stored.scan.nextStep]).toEqual([20, 'warehouse.scan_next'])
   }
 })
 

@@ -45,7 +45,9 @@ export const findBooked = (block: BillBlock, { sourceGuid }: ScanLookupResult) =
     ({ data }) => !!sourceGuid && idUnder(data, 'sourceguid') === sourceGuid,
   )
 
-export const isScanned = (row: RecordRowModel) => scanned.has(row)
+/** Whether more of the goods adds up: what the other bill has left comes beside what this one has stored. */
+export const addsUp = (row: RecordRowModel, { quantity = 0 }: ScanLookupResult) =>
+  scanned.has(row) || (!row.isNew && quantity > 0)
 
 /** The row that the scanned goods go into; undefined: they get a new one. */
 export function findRowFor(
@@ -58,7 +60,7 @@ export function findRowFor(
     [warehouse, ''].includes(warehouseKey(data[side.warehouse]))
   // Goods that have come in otherwise and lie in no place yet go where they are scanned to.
   const isOpen = (row: RecordRowModel) =>
-    !isScanned(row) && !(places && placesOf(places, row).length)
+    !addsUp(row, found) && !(places && placesOf(places, row).length)
   // What has come in or left stays as it is.
   const booked = findBooked(block, found).filter((row) => !areMoved(row, block))
   return booked.find(isHere) ?? booked.find(isOpen)
@@ -80,10 +82,12 @@ export async function applyScannedQuantity(
   await edited.prepareRow(block, row)
   await row.settle()
 
-  const filled = places && taken.length ? joinPlaces(places, before, taken, warehouse) : []
-  const total = taken.length
-    ? sumOf(filled, 'stocknum')
-    : addDecimals(quantity, isScanned(row) ? Number(row.data[side.quantity]) || 0 : 0)
+  const had = addsUp(row, found) ? Number(row.data[side.quantity]) || 0 : 0
+  // What lies in no place of its warehouse stays there.
+  const unplaced = { place: 0, quantity: before.length ? 0 : had, stock: undefined, unit: '' }
+  const filled =
+    places && taken.length ? joinPlaces(places, before, [unplaced, ...taken], warehouse) : []
+  const total = taken.length ? sumOf(filled, 'stocknum') : addDecimals(quantity, had)
   scanned.add(row)
   putGoods({ edited, block, row, side }, warehouse, filled)
   write(row, { ...values, [side.quantity]: total })

@@ -19,7 +19,7 @@ import { readWarehouseParam, warehouseParams } from '../parameters'
 import { goingIn, placedIn, placesBelow, warehouseKey, type StockSide } from '../places'
 import { spread } from '../stock-places'
 import { loadStorageFilter } from '../storage-filter'
-import { applyScannedQuantity, findBooked, findRowFor, isScanned } from './apply-scan'
+import { addsUp, applyScannedQuantity, findBooked, findRowFor } from './apply-scan'
 import {
   lookUpScannedCode,
   findProducts,
@@ -61,6 +61,8 @@ export class ScanImport extends Page {
   found: ScanLookupResult | undefined
   /** How many of the found goods the bill has already. */
   booked = 0
+  /** How many of them the bill has got since it was stored. */
+  private added = 0
   /** The quantity and the warehouse. */
   readonly form: RecordRowModel
   /** The places that the goods are put into, or come from. */
@@ -103,20 +105,20 @@ export class ScanImport extends Page {
 
   /** Whether the bill has the goods already, or others have brought all of them, and nobody has entered more. */
   private get isThere() {
-    const { found, booked, block } = this
+    const { found, booked, added } = this
     const quantity = Number(this.fieldOf(quantityField)?.value)
     const isEntered = quantity > 0 && quantity !== found?.quantity
     if (!found || isEntered) return false
-    // The other bill tells what is left beside what this one has stored.
-    const isUnsaved = findBooked(block, found).some((row) => row.isNew || row.isModified)
-    return (!!booked && isUnsaved) || Number(found.quantity) <= 0
+    // Of products nobody tells how many are left.
+    if (found.quantity === undefined) return !!booked
+    return (!!booked && !!added) || found.quantity <= 0
   }
 
   /** Whether what is put in now comes in the place of a quantity that nobody has scanned. */
   get replacesBooked() {
     const { found, warehouse, block, places } = this
     const row = found && findRowFor(found, warehouse, { block, side: this.way.side })
-    return !places.length && !!row && !isScanned(row)
+    return !places.length && !!row && !addsUp(row, found)
   }
 
   async goOn() {
@@ -159,10 +161,11 @@ export class ScanImport extends Page {
     if (goods === undefined) showInfoToast(translateKey('public.product_not_found'))
     const chosen = goods && (await chooseGoods(goods))
     if (!chosen || this.closed) return
-    const { found, booked } = chosen
+    const { found, booked, added } = chosen
     this.resetForNextCode()
     this.found = found
     this.booked = booked
+    this.added = added
     for (const field of this.form.fields) field.is_readonly = false
     const { quantity } = found
     this.fieldOf(quantityField)?.setFieldValue(quantity)
@@ -288,7 +291,7 @@ export class ScanImport extends Page {
     if (!goods?.length) return undefined
     const count = async (found: ScanLookupResult) => ({
       found,
-      booked: await this.countBooked(found),
+      ...(await this.countBooked(found)),
     })
     return Promise.all(goods.map(count))
   }
@@ -302,7 +305,12 @@ export class ScanImport extends Page {
     await Promise.all(booked.map((row) => row.settle()))
     const quantityOf = (row: RecordRowModel) =>
       places ? placedIn(places, row) : Number(row.data[this.way.side.quantity]) || 0
-    return booked.map(quantityOf).reduce(addDecimals, 0)
+    const count = booked.map(quantityOf).reduce(addDecimals, 0)
+    // The other bill tells what is left beside what this one has stored.
+    const storedIn = (row: RecordRowModel) =>
+      row.isNew ? 0 : Number(row.findFormField(this.way.side.quantity)?.loadedValue) || 0
+    const stored = booked.map(storedIn).reduce(addDecimals, 0)
+    return { booked: count, added: addDecimals(count, -stored) }
   }
 
   /** Where the goods lie, where the last ones went, or that of the whole bill. */
@@ -410,13 +418,14 @@ const readPlace = ({ data }: RecordRowModel) => ({
 interface FoundGoods {
   found: ScanLookupResult
   booked: number
+  added: number
 }
 
 /** Of an article that the other bill has in several rows, the next box is for the first one that still lacks some. */
 async function chooseGoods(goods: readonly FoundGoods[]) {
   const articleOf = ({ found }: FoundGoods) =>
     found.quantity === undefined ? found.sourceGuid : found.name
-  const isOpen = ({ found, booked }: FoundGoods) => booked < (found.quantity ?? Infinity)
+  const isOpen = ({ found, added }: FoundGoods) => added < (found.quantity ?? Infinity)
   const choices = [...new Set(goods.map(articleOf))].flatMap((article) => {
     const rows = goods.filter((row) => articleOf(row) === article)
     return rows.find(isOpen) ?? rows.slice(0, 1)
