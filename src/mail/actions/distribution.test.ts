@@ -31,6 +31,17 @@ it.each([
   expect(stored).toMatchObject(change)
 })
 
+it('a mail that was filed elsewhere meanwhile stays with that customer', async () => {
+  const user = users.find(({ code }) => code === 'demo')
+  const stored =
+    user && (await server.store.mail.mailsOf(user)).find(({ group_id }) => group_id === 0)
+  const seen = stored && (await fetchMailById(session, stored.id))
+  if (!stored || !seen) throw new Error('no mail')
+  Object.assign(stored, { cust_id: 13, group_id: 13 })
+  await mergeMail({ ...seen, cust_id: 1 }, vi.fn())
+  expect(stored).toMatchObject({ cust_id: 13, group_id: 13 })
+})
+
 it.each([
   ['he still sees', {}, {}],
   ['he sees no more', { body: '{"err_code":404,"err_msg":"no such mail"}' }, {}],

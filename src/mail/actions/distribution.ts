@@ -102,7 +102,7 @@ export async function mergeMail(mail: MailRecord, onListChanged: () => void) {
     async () => {
       const now = await findCurrent(mail, onListChanged)
       if (!now || !isAsSeen(mail, now)) return false
-      const place = await findPlace(mail)
+      const place = await findPlace(now)
       if (!place) return warn(translateKey('mail.no_mails_to_merge'))
       const data = { mail_id: mail.id, op_code: now.op_code, ...place }
       if (!(await currentSession().postForResult('mail/merge', data))) return false
