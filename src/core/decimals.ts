@@ -17,6 +17,8 @@ export function addDecimals(a: number, b: number) {
   return settleDecimal(a + b, Math.max(Math.abs(a), Math.abs(b)))
 }
 
+export const sumDecimals = (values: readonly number[]) => values.reduce(addDecimals, 0)
+
 /** Rounds as on paper: 1.005 to 1.01, although its binary neighbour lies below the half. */
 export function roundToPrecision(value: number, decimals: number): number {
   const scale = powersOfTen[decimals] ?? 1

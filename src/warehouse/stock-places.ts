@@ -1,5 +1,5 @@
 // Goods that go out are taken from the places where they lie.
-import { addDecimals, settleDecimal } from '@/core/decimals'
+import { addDecimals, settleDecimal, sumDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 import type { BillBlock } from '@/bills/model/bill-block'
@@ -234,7 +234,7 @@ function findSources(places: BillBlock, goods: RecordRowModel, stock: readonly J
   })
   const quantity = quantityOf(goods)
   const hasEnough = (sources: readonly Source[]) =>
-    sources.map(({ limit }) => limit).reduce(addDecimals, 0) >= quantity
+    sumDecimals(sources.map(({ limit }) => limit)) >= quantity
   // Who wants whole cartons gets no halves of them, unless there are enough only with these.
   const parts = Number.isInteger(quantity) ? 1 : 100
   const near = countUnits(known, goods, parts)

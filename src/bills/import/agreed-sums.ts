@@ -1,5 +1,5 @@
 // Sums that were agreed for goods, such as a discount: those of several records add up, and each of them goes with its goods.
-import { addDecimals, formatNumberText } from '@/core/decimals'
+import { addDecimals, formatNumberText, sumDecimals } from '@/core/decimals'
 import type { FormField } from '@/forms/record/form-field'
 import type { Bill } from '../model/bill'
 import type { BillBlock } from '../model/bill-block'
@@ -53,7 +53,7 @@ export class AgreedSums {
     const known = this.known.get(keyOf(block, field))
     if (!known || known.sum !== field.value) return []
     const { sum, shares } = known
-    const amount = records.map((record) => shares.get(record) ?? 0).reduce(addDecimals, 0)
+    const amount = sumDecimals(records.map((record) => shares.get(record) ?? 0))
     if (!amount) return []
     const isShown = block.isShownInEdit && field.is_visible
     return [

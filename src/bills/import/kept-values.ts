@@ -1,4 +1,4 @@
-// What a bill says of itself when more goods come in: what stays as it is, and what comes and goes with the goods.
+// What a bill says of itself and keeps when records fill it.
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import type { Bill } from '../model/bill'

@@ -1,5 +1,5 @@
 // Two can take the same goods of another bill, such as a notice, before either has saved: the second one learns of it.
-import { addDecimals, formatNumberText } from '@/core/decimals'
+import { formatNumberText, sumDecimals } from '@/core/decimals'
 import { textOf } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
@@ -7,13 +7,11 @@ import { showConfirmDialog } from '@/ui/dialogs'
 import { askMeanwhile } from '@/ui/overlay/run-operation'
 import type { Bill } from '../model/bill'
 import type { BillBlock } from '../model/bill-block'
+import { LONGEST_CHECK } from '../model/block-type'
 import type { ImportDetail } from '../model/import-scheme'
 import { loadSourceRows } from './import-loader'
 import type { ImportedRecord } from './import-writer'
 import { findGoods, findOrigin, idUnder, type ImportNode } from './source-rows'
-
-/** So long a save waits for what others have taken, in milliseconds. */
-const PATIENCE = 5000
 
 /** A row of another bill from which goods have come. */
 interface TakenRow {
@@ -76,7 +74,7 @@ async function tellMissing(block: BillBlock, taken: readonly TakenRow[], signal?
   if (!first) return []
   const { detail } = first
   const keys = [...new Set(taken.map(({ id }) => id))]
-  const query = { field_name: detail.bill_id_name, keys, signal, timeout: PATIENCE }
+  const query = { field_name: detail.bill_id_name, keys, signal, timeout: LONGEST_CHECK }
   // A save that can't be sent either tells so itself.
   const sources = await loadSourceRows(block.bill.session, detail, query).catch((error: unknown) =>
     debugLog('tellMissing: ', error),
@@ -89,13 +87,10 @@ async function tellMissing(block: BillBlock, taken: readonly TakenRow[], signal?
     const goods = [...block.table.rows.values()]
       .filter(({ isNew, data }) => isNew && textOf(data[row.origin]) === row.guid)
       .map(({ data }) => data)
-    const here = sumOf(goods.map((one) => one[quantityOf(block)]))
+    const here = sumDecimals(goods.map((one) => Number(one[quantityOf(block)]) || 0))
     if (here <= left) return []
     const { goodscode, specno, goodscname } = goods[0] ?? {}
     const name = [goodscode, specno, goodscname].map(textOf).filter(Boolean).join(' ')
     return [translateKey('common.goods_left', name, formatNumberText(here), formatNumberText(left))]
   })
 }
-
-const sumOf = (values: readonly unknown[]) =>
-  values.map((value) => Number(value) || 0).reduce(addDecimals, 0)

@@ -11,6 +11,9 @@ import type { TableForms } from './table-forms'
  * `summary`: the goods put together as the customs want them; `link`: what other modules know; `group`: several parts in
  * one; `layout`: only names a form.
  */
+/** So long a save waits for what is only asked to warn the user, in milliseconds. */
+export const LONGEST_CHECK = 5000
+
 export type BlockTypeName =
   | 'rows'
   | 'card'

@@ -334,13 +334,18 @@ test('only the way in that belongs to a bill is fixed', async () => {
   ])
 })
 
-test('two who receive the same goods at once are told what no longer fits', async () => {
-  const first = await open(purchase, -1, { source: fromNewest(631228, purchaseOrder, -2) })
+/** Two users have the same receipt open, whose goods all lie in place 101 of warehouse 1. */
+async function receiveForTwo(order: number) {
+  const first = await open(purchase, -1, { source: fromNewest(631228, purchaseOrder, order) })
   enter(first.page.head, { storageid: '1' })
   for (const row of first.rows) await fillPlace(first, row, { locationid: '101' })
   await first.page.save()
-  const mine = await open(purchase, first.savedId())
-  const theirs = await open(purchase, first.savedId())
+  const id = first.savedId()
+  return { mine: await open(purchase, id), theirs: await open(purchase, id) }
+}
+
+test('two who receive the same goods at once are told what no longer fits', async () => {
+  const { mine, theirs } = await receiveForTwo(-2)
   await mine.places.load()
 
   const add = async (opened: Opened, locationid: string, stocknum: number) => {
@@ -361,14 +366,7 @@ test('two who receive the same goods at once are told what no longer fits', asyn
 })
 
 test('nobody puts goods into a place of the warehouse that a colleague has moved them out of', async () => {
-  const first = await open(purchase, -1, { source: fromNewest(631228, purchaseOrder, -5) })
-  enter(first.page.head, { storageid: '1' })
-  for (const row of first.rows) await fillPlace(first, row, { locationid: '101' })
-  await first.page.save()
-  const [mine, theirs] = [
-    await open(purchase, first.savedId()),
-    await open(purchase, first.savedId()),
-  ]
+  const { mine, theirs } = await receiveForTwo(-5)
   const choose = async (opened: Opened, locationid: string, instorageid?: string) => {
     const [row] = opened.rows
     if (!row) throw new Error('no goods')
@@ -385,14 +383,7 @@ test('nobody puts goods into a place of the warehouse that a colleague has moved
 })
 
 test('nobody moves goods to another warehouse while a colleague puts some into a place of the former one', async () => {
-  const first = await open(purchase, -1, { source: fromNewest(631228, purchaseOrder, -4) })
-  enter(first.page.head, { storageid: '1' })
-  for (const row of first.rows) await fillPlace(first, row, { locationid: '101' })
-  await first.page.save()
-  const [mine, theirs] = [
-    await open(purchase, first.savedId()),
-    await open(purchase, first.savedId()),
-  ]
+  const { mine, theirs } = await receiveForTwo(-4)
   const [[row], [same]] = [mine.rows, theirs.rows]
   if (!row || !same) throw new Error('no goods')
   enter(row, { instorageid: '2' })

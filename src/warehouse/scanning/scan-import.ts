@@ -1,5 +1,5 @@
 import { markRaw } from 'vue'
-import { addDecimals, formatNumberText } from '@/core/decimals'
+import { addDecimals, formatNumberText, sumDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { asQuestion, translateKey, withCaption } from '@/core/translations'
 import type { OpenBill } from '@/bills/model/block-kind'
@@ -305,11 +305,11 @@ export class ScanImport extends Page {
     await Promise.all(booked.map((row) => row.settle()))
     const quantityOf = (row: RecordRowModel) =>
       places ? placedIn(places, row) : Number(row.data[this.way.side.quantity]) || 0
-    const count = booked.map(quantityOf).reduce(addDecimals, 0)
+    const count = sumDecimals(booked.map(quantityOf))
     // The other bill tells what is left beside what this one has stored.
     const storedIn = (row: RecordRowModel) =>
       row.isNew ? 0 : Number(row.findFormField(this.way.side.quantity)?.loadedValue) || 0
-    const stored = booked.map(storedIn).reduce(addDecimals, 0)
+    const stored = sumDecimals(booked.map(storedIn))
     return { booked: count, added: addDecimals(count, -stored) }
   }
 

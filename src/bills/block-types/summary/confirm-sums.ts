@@ -1,16 +1,15 @@
 // Goods can change after they were summed up: the papers would still tell of the former ones.
-import { addDecimals } from '@/core/decimals'
+import { addDecimals, sumDecimals } from '@/core/decimals'
 import type { JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { askMeanwhile } from '@/ui/overlay/run-operation'
 import type { BillBlock } from '../../model/bill-block'
+import { LONGEST_CHECK } from '../../model/block-type'
 import { loadSumConditions } from './sum-conditions'
 import type { SumConditionField } from './summary-rows'
 
-/** So long a save waits for what is to be summed up, in milliseconds. */
-const PATIENCE = 5000
 /** What the server stores of a sum is rounded. */
 const ROUNDING = 0.005
 
@@ -21,7 +20,7 @@ export async function confirmSums(block: BillBlock, signal?: AbortSignal) {
   const sums = block.recordsOf()
   if (!sums.length || !goods?.isModified) return true
   // A save that can't be sent either tells so itself.
-  const conditions = await loadSumConditions(bill, { signal, timeout: PATIENCE }).catch(
+  const conditions = await loadSumConditions(bill, { signal, timeout: LONGEST_CHECK }).catch(
     (error: unknown) => debugLog('confirmSums: ', error),
   )
   if (signal?.aborted) return false
@@ -48,4 +47,4 @@ function isOutdated(
 }
 
 const totalOf = (rows: readonly JsonMap[], name: string) =>
-  rows.map((row) => Number(row[name]) || 0).reduce(addDecimals, 0)
+  sumDecimals(rows.map((row) => Number(row[name]) || 0))
