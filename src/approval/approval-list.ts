@@ -259,7 +259,6 @@ export class ApprovalList extends Model implements RecordListener {
         size: PAGE_SIZE,
         askedAt,
         rows,
-        covered: rows.length,
         signal,
         pageCounts,
       })

@@ -63,8 +63,11 @@ describe('the message centre', () => {
     const [first, second] = list.rows
     if (!first || !second) throw new Error('no messages')
     const oldest = list.rows.at(-1)?.message_id
+    const { row_count } = list.pageCounts
     await list.loadMore()
-    expect(bodies('message/recently')).toMatchObject([
+    // Here the server counts only what is left.
+    expect(list.pageCounts.row_count).toBe(row_count)
+    expect(bodies('message/recently').slice(0, 2)).toMatchObject([
       { page_index: 1, last_id: 0, op_code: 'demo', un_read: false },
       { page_index: 2, last_id: oldest },
     ])

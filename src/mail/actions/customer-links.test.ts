@@ -7,6 +7,7 @@ import { pages } from '@/ui/page-stack/pages'
 import { users } from '../../../sample-server/data/users.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { fetchMailById } from '../record/fetch-mail'
+import type { MailRecord } from '../record/mail-record'
 import { addAsContact, addAsCustomer, updateOwningCustomer } from './customer-links'
 
 vi.mock('@/dict/picker', async (load) => ({
@@ -25,6 +26,13 @@ async function findCustomerMail() {
   const mail = stored && (await fetchMailById(session, stored.id))
   if (!mail) throw new Error('no mail of a customer')
   return mail
+}
+
+/** Takes a mail off its customer, on the server and in a row. */
+function forget(mail: MailRecord) {
+  const nobody = { cust_id: 0, contact_id: 0 }
+  Object.assign(server.store.mail.findAny(mail.id ?? 0) ?? {}, nobody)
+  return Object.assign(mail, nobody)
 }
 
 it.each([
@@ -62,7 +70,7 @@ it.each([
     'wei@shop.example',
   ],
 ])('%s becomes a new customer, once he is saved', async (_, from, email) => {
-  const mail = Object.assign(await findCustomerMail(), { cust_id: 0 }, from)
+  const mail = Object.assign(forget(await findCustomerMail()), from)
   const linked = () =>
     server.requests.filter(({ path }) => path === 'mail/update-customer-contact').length
   const before = linked()
@@ -94,8 +102,9 @@ it.each([
 
 it('the sender of an earlier mail is no second time put on file at the same customer', async () => {
   server.disturb('mail/update-customer-contact')
-  const { cust_id, contact_id, ...others } = await findCustomerMail()
-  const mail = { ...others, cust_id: 0, contact_id: 0 }
+  const mail = await findCustomerMail()
+  const { cust_id, contact_id } = mail
+  forget(mail)
   const chosen = { key: `${cust_id}`, value: '', filter: '' }
   vi.mocked(pickDictionaryItems).mockResolvedValue([chosen])
   const push = vi.spyOn(pages, 'push').mockClear()
@@ -106,6 +115,16 @@ it('the sender of an earlier mail is no second time put on file at the same cust
   await addAsContact(mail)
   expect(push).not.toHaveBeenCalled()
   expect(mail).toMatchObject({ cust_id, contact_id })
-  await addAsContact({ ...mail, from_addr: 'New <new@shop.example>' })
+  await addAsContact({ ...forget(mail), from_addr: 'New <new@shop.example>' })
   expect(push).toHaveBeenCalledOnce()
+})
+
+it('whom others have put on file meanwhile becomes no second customer', async () => {
+  const mail = await findCustomerMail()
+  const { cust_id } = mail
+  const push = vi.spyOn(pages, 'push').mockClear()
+  mail.cust_id = 0
+  await addAsCustomer(mail)
+  expect(push).not.toHaveBeenCalled()
+  expect([mail.cust_id, overlay.content?.text]).toEqual([cust_id, 'mail.changed_meanwhile'])
 })

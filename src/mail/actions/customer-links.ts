@@ -22,6 +22,7 @@ import {
   splitMailAddressList,
   type MailAddress,
 } from '../mime/addresses'
+import { findMailById } from '../record/fetch-mail'
 import { hasCustomer, type MailRecord } from '../record/mail-record'
 
 const linkFields = {
@@ -62,6 +63,13 @@ export const viewCustomer = ({ cust_id }: MailRecord) =>
 
 async function file(mail: MailRecord, filingOf: (person: MailAddress) => CustomerFiling) {
   const found = await waitForResult(async () => {
+    const now = await findMailById(currentSession(), mail.id ?? 0)
+    // Somebody else has put him on file, where he would stand twice.
+    if (now && hasCustomer(now)) {
+      Object.assign(mail, now)
+      showWarningToast(translateKey('mail.changed_meanwhile'))
+      return undefined
+    }
     const person = await describeCounterpart(mail)
     const filing = filingOf(person)
     const chosen = 'customerId' in filing ? filing.customerId : undefined

@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { login, setCurrentSession } from '@/core/session'
 import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
+import { users } from '../../../sample-server/data/users.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { simulateBrowser } from '../../../tests/unit/simulated-browser.ts'
 import { parseMailRecord } from '../record/mail-record'
@@ -29,4 +30,15 @@ it.each([
   const mail = { in_out: '0', from_addr: '"Ann" <Ann@shop.example>', reply_addr }
   await answerMail(parseMailRecord(mail), 'reply', { body: '' })
   expect(push).toHaveBeenCalledWith('/mail/compose', expect.objectContaining({ to }))
+})
+
+it('an answer belongs to the customer under whom others have filed the mail meanwhile', async () => {
+  const push = vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+  const user = users.find(({ code }) => code === 'demo')
+  const [stored] = user ? await server.store.mail.mailsOf(user) : []
+  if (!stored) throw new Error('no mail')
+  Object.assign(stored, { cust_id: 13, contact_id: 7 })
+  await answerMail(parseMailRecord({ ...stored, cust_id: 1, contact_id: 2 }), 'reply', { body: '' })
+  const now = { customer_id: 13, contact_id: 7 }
+  expect(push).toHaveBeenCalledWith('/mail/compose', expect.objectContaining(now))
 })

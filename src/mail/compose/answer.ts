@@ -46,21 +46,28 @@ async function prepareAnswer(
     showWarningToast(asExclamation(translateKey('mail.please_set_label')))
     return undefined
   }
+  const [html, customer] = await Promise.all([
+    body ?? loadBody(mail, kind, signal),
+    // Who gets a forwarded mail need not be that customer.
+    kind !== 'forward' && findCustomer(mail, signal),
+  ])
   return {
     type: kind === 'forward' ? 'ctTransit' : 'ctReply',
     subject: `${kind === 'forward' ? 'FW' : 'RE'}: ${mail.subject ?? ''}`,
-    body: buildQuotedMailHtml(
-      mail,
-      quotableHtml(body ?? (await loadBody(mail, kind, signal))),
-      rules,
-    ),
+    body: buildQuotedMailHtml(mail, quotableHtml(html), rules),
     mail_id: mail.id,
-    // Who gets a forwarded mail need not be that customer.
-    ...(kind !== 'forward' && { customer_id: mail.cust_id, contact_id: mail.contact_id }),
+    ...customer,
     ...(attached && { attachments_of: mail }),
     ...(kind === 'reply' && { to: partnerOf(mail) }),
     ...(kind === 'replyAll' && everybodyIn(mail, (await service.ensureSmtpAccounts()) ?? [])),
   }
+}
+
+/** Whose mail it is now: others may have filed it elsewhere. Whoever hears nothing of it can still answer. */
+async function findCustomer(mail: MailRecord, signal: AbortSignal) {
+  const now = await fetchMailById(currentSession(), mail.id ?? 0, signal).catch(debugLog)
+  const { cust_id: customer_id, contact_id } = now ?? mail
+  return { customer_id, contact_id }
 }
 
 /** Who wrote the mail or, when it was written here, who got it. */

@@ -28,28 +28,21 @@ it('no unread mail is missing below those that have been read meanwhile', async 
   expect(list.rows).toHaveLength(mails.length)
 })
 
-it('no mail is missing below those that others have taken away meanwhile, however the server counts', async () => {
-  const list = newList()
-  await list.loadMore()
-  const { row_count } = list.pageCounts
-  const taken = list.rows.slice(0, 40).map(({ id }) => server.store.mail.findAny(id ?? 0))
-  for (const mail of taken) Object.assign(mail ?? {}, { group_id: boxIds.deleted })
-  while (!list.allLoaded) await list.loadMore()
-  expect(list.rows).toHaveLength(row_count)
-  for (const mail of taken) Object.assign(mail ?? {}, { group_id: 0 })
-
-  // A pinned one is counted once more below.
-  const pinned = server.store.mail.findAny(list.rows.at(-1)?.id ?? 0)
-  Object.assign(pinned ?? {}, { sort_id: -1 })
-  await list.refresh()
-  Object.assign(pinned ?? {}, { sort_id: 0 })
-  const data = Array.from({ length: 50 }, (_, id) => ({ mail: { id: -1 - id } }))
-  const body = JSON.stringify({ err_code: 0, row_count: row_count - 49, result: { data } })
-  server.disturb('mail/batch-get', { body })
-  await list.loadMore()
-  server.disturb('mail/batch-get')
-  expect([list.rows.length, list.pageCounts.row_count]).toEqual([100, row_count])
-})
+it.each([40, 50, 270])(
+  'no mail is missing below %i that others have taken away meanwhile',
+  async (count) => {
+    const list = newList()
+    await list.loadMore()
+    const unread = mails.filter(({ read }) => read === '0')
+    const taken = unread.slice(0, count)
+    for (const mail of taken) mail.group_id = boxIds.deleted
+    while (!list.allLoaded) await list.loadMore()
+    for (const mail of taken) mail.group_id = 0
+    const left = unread.slice(count).map(({ id }) => id)
+    expect(list.rows.map(({ id }) => id)).toEqual(expect.arrayContaining(left))
+    expect(list.pageCounts.row_count).toBe(left.length)
+  },
+)
 
 it('an old mail that is pinned does not tell how far down the list has got', async () => {
   const oldest = mails.toSorted((one, other) => one.id - other.id)[0]

@@ -69,8 +69,7 @@ export class MailRows extends Model {
     if (!query) return []
     // Pinned ones lie on top, however old they are, and don't tell how far down the list has got.
     const others = page.rows.filter((mail) => !this.cameOnTop.has(mail))
-    const covered = page.covered - (page.rows.length - others.length)
-    const place = others.length ? { ...page, rows: others, covered } : page
+    const place = others.length ? { ...page, rows: others } : page
     const answer = await queryPage(this.session, query, place, ({ id }) => id)
     // Pages above change their mail in place, and its row shows it.
     const mails = answer.map((row) =>

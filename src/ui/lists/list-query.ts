@@ -14,23 +14,19 @@ export interface ListQuery {
 export async function queryPage<Row>(
   session: UserSession,
   { path, data, withoutLastId }: ListQuery,
-  { index, size, rows, covered, signal, pageCounts }: PageRequest<Row>,
+  { index, size, rows, signal, pageCounts }: PageRequest<Row>,
   idOf?: (row: Row) => number | null,
 ) {
-  const page = { page_size: size, page_index: index }
+  const load = (page_index: number, last_id: number) => {
+    const page = { page_size: size, page_index }
+    const place = idOf && !withoutLastId ? { ...page, last_id } : page
+    return session.loadDataList(path, { data: { ...data, ...place }, signal, pageCounts })
+  }
   // A row without an id says nothing of the place.
   const ids = idOf ? rows.flatMap((row) => idOf(row) || []) : []
-  const last_id = ids.length ? Math.min(...ids) : 0
-  const goesBelow = idOf && !withoutLastId
-  const place = goesBelow ? { ...page, last_id } : page
-  const before = { ...pageCounts }
-  const answer = await session.loadDataList(path, {
-    data: { ...data, ...place },
-    signal,
-    pageCounts,
-  })
-  // Further down a server may count only what is left there. Others seldom take out all that was above.
-  const missing = before.row_count - pageCounts.row_count
-  if (goesBelow && last_id && missing >= covered) Object.assign(pageCounts, before)
+  const { row_count } = pageCounts
+  const answer = await load(index, ids.length ? Math.min(...ids) : 0)
+  // Others have taken out rows, or the server counts only what is left further down: the first page counts all.
+  if (pageCounts.row_count < row_count) await load(1, 0)
   return answer
 }

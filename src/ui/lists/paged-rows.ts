@@ -15,8 +15,6 @@ export interface PageRequest<Row> {
   askedAt: Date
   /** What is there already, for servers that ask for the last one; none when the list starts over. */
   rows: readonly Row[]
-  /** How many rows of the server's list are there already. */
-  covered: number
   /** Aborted when nobody waits for this page any more. */
   signal: AbortSignal
   /** For what the server tells of all rows. */
@@ -225,7 +223,6 @@ export class PagedRows<Row> extends Model {
       size: this.pageSize,
       askedAt,
       rows: startsOver ? [] : this.rows,
-      covered: this.covered,
       signal,
       pageCounts,
     }
