@@ -264,7 +264,7 @@ test('a mail is saved and sent once, as its writer has seen it, whatever others 
   await choose(page, 'Yes')
   await expect(text).not.toContainText('Dear')
   await tap(page, 'Clear')
-  await text.tap({ position: { x: 20, y: 12 } })
+  await page.getByLabel('Subject').press('Enter')
   await page.keyboard.type('price 10')
 
   // A template takes the place of the text, but not for good.
@@ -302,6 +302,7 @@ test('a mail is saved and sent once, as its writer has seen it, whatever others 
 
   // Meanwhile it gets another price on the user's other device.
   await openBox(page, /^Drafts/)
+  await expect(mails(page, 'Price list').getByText('drafts', { exact: true })).toBeAttached()
   await mails(page, 'Price list').tap()
   await expect(body(page)).toContainText('price 10')
   const [draft] = await stored()

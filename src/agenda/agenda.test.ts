@@ -134,6 +134,18 @@ describe('the form', () => {
     expect(server.store.agenda.entriesOf('linyue', days)).toEqual([])
   })
 
+  it('moves the end of an entry that begins on a later day', async () => {
+    const times = { start_time: '2031-05-11 09:00:00', end_time: '2031-05-11 11:30:00' }
+    const { enter, data } = await edit({ ...newAgendaRecord(), ...times })
+    enter({ start_time: '2031-05-14 14:00:00' })
+    expect(data.end_time).toBe('2031-05-14 16:30:00')
+    enter({ start_time: '2031-05-14 15:00:00' })
+    expect(data.end_time).toBe('2031-05-14 16:30:00')
+    enter({ all_day: true })
+    enter({ start_time: '2031-05-16 00:00:00' })
+    expect(data).toMatchObject({ end_time: '2031-05-16 23:59:58', all_day: '1' })
+  })
+
   it('saves an entry once though the answers to the first two tries got lost', async () => {
     const { page, finish, enter } = await edit(newAgendaRecord())
     enter({ start_time: '2031-05-11 09:00:00', end_time: '2031-05-11 10:00:00' })

@@ -16,6 +16,7 @@ import { frameKinds } from '../../sample-server/chat/chat.ts'
 import { Conversation } from './conversation/conversation'
 import { outbox } from './conversation/outbox'
 import { chatDirectory } from './directory/directory'
+import { ChatHomePage } from './home/chat-home-page'
 import { recentConversations } from './recent/recent-conversations'
 import { messageSocket } from './socket/message-socket'
 import { times } from './times'
@@ -402,6 +403,20 @@ it('lists the conversations with what is unread in them', async () => {
   await open('linyue')
   await vi.waitFor(() => expect(left()).toEqual([]))
   release()
+})
+
+it('whoever opens the chats finds what he has read and written on another device', async () => {
+  conversation.close()
+  const { list } = recentConversations()
+  const message = say('for both', 'linyue')
+  await vi.waitFor(() => expect(list.rows[0]).toMatchObject({ content: 'for both' }))
+  chat.markRead('demo', [message.id])
+  chat.say('demo', chat.conversationWith('demo', { user_code: 'linyue' }), 'from the tablet')
+  const page = new ChatHomePage()
+  await page.start()
+  await vi.waitFor(() => expect(list.rows[0]).toMatchObject({ content: 'from the tablet' }))
+  expect(list.rows[0]).toMatchObject({ latest_unread: false })
+  page.close()
 })
 
 it('the server hears of all that was read, though it fails at first and more has come since the count', async () => {

@@ -46,7 +46,7 @@ export const placedIn = (places: BillBlock, { data }: RecordRowModel) =>
 export const warehouseKey = (value: unknown) => (Number(value) > 0 ? textOf(value) : '')
 
 /** Whether a warehouse is known to have no places. */
-function isUndivided(warehouse: string) {
+export function isUndivided(warehouse: string) {
   const places = dictionaryCache().getCachedDictionary('Dict_Location')
   if (!warehouse || !places || isSearchedByServer(places)) return false
   return !places.filterDictionaryItems(warehouse).length
@@ -104,6 +104,7 @@ export function placesPart(side: StockSide, kind: PlacesKind): BlockKind {
     path: PLACES_PATH,
     detailRoute: '/Spec/view',
     link: { field: 'recguid', parentField: 'recguid' },
+    knownBy: ['locationid'],
     // Some delete them by the number of the bill, and add them by its id all the same.
     savedWith(place, { above, bill }) {
       const field = place.isNew ? place.findFormField(above?.kind.masterKey) : undefined

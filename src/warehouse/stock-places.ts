@@ -204,12 +204,28 @@ function limitsFor(goods: RecordRowModel, places: BillBlock) {
   }
 }
 
-/** How much the places have of the goods in their own unit. `parts`: into how many a unit may be divided. */
-function countUnits(sources: readonly Source[], goods: RecordRowModel, parts: number) {
-  const pieces = piecesIn(goods)
-  if (pieces === 1) return sources
+/** How much there is of goods in their own unit, which has several pieces. `parts`: into how many it may be divided. */
+function countUnits<Found extends { limit: number }>(
+  found: readonly Found[],
+  pieces: number,
+  parts: number,
+): readonly Found[] {
+  if (pieces === 1) return found
   const unitsIn = (limit: number) => Math.floor(settleDecimal((limit / pieces) * parts)) / parts
-  return sources.map(({ place, limit }) => ({ place, limit: unitsIn(limit) }))
+  return found.map((one) => ({ ...one, limit: unitsIn(one.limit) }))
+}
+
+const hasEnough = (found: readonly { limit: number }[], quantity: number) =>
+  sumDecimals(found.map(({ limit }) => limit)) >= quantity
+
+/** The same in whole units, unless there are enough only with parts of some. */
+export function countWholeUnits<Found extends { limit: number }>(
+  found: readonly Found[],
+  pieces: number,
+  quantity: number,
+) {
+  const [whole, divided] = [countUnits(found, pieces, 1), countUnits(found, pieces, 100)]
+  return !hasEnough(whole, quantity) && hasEnough(divided, quantity) ? divided : whole
 }
 
 /** What a place keeps of what was found there. */
@@ -232,13 +248,11 @@ function findSources(places: BillBlock, goods: RecordRowModel, stock: readonly J
     }
     return { place, limit: limitIn(entry) }
   })
-  const quantity = quantityOf(goods)
-  const hasEnough = (sources: readonly Source[]) =>
-    sumDecimals(sources.map(({ limit }) => limit)) >= quantity
+  const [quantity, pieces] = [quantityOf(goods), piecesIn(goods)]
   // Who wants whole cartons gets no halves of them, unless there are enough only with these.
   const parts = Number.isInteger(quantity) ? 1 : 100
-  const near = countUnits(known, goods, parts)
-  if (near.length && hasEnough(near)) return near
+  const near = countUnits(known, pieces, parts)
+  if (near.length && hasEnough(near, quantity)) return near
   const added = others.flatMap((entry) => {
     const limit = limitIn(entry)
     const values = {
@@ -252,7 +266,5 @@ function findSources(places: BillBlock, goods: RecordRowModel, stock: readonly J
     const place = places.addRecord(values, goods)
     return place ? [{ place, limit }] : []
   })
-  const all = [...known, ...added]
-  const [whole, divided] = [countUnits(all, goods, parts), countUnits(all, goods, 100)]
-  return !hasEnough(whole) && hasEnough(divided) ? divided : whole
+  return countWholeUnits([...known, ...added], pieces, quantity)
 }

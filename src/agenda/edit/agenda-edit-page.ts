@@ -1,4 +1,4 @@
-import { addMonths, parseDateTimeValue } from '@/core/dates'
+import { addMonths, formatDateTimeText, parseDateTimeValue } from '@/core/dates'
 import { fireAppEvent } from '@/core/events'
 import { isTrue, textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
@@ -77,6 +77,8 @@ const groups = [
 export class AgendaEditPage extends Page {
   readonly row: RecordRowModel
   private saving = false
+  /** Milliseconds between its times. */
+  private length = 0
   /** A new entry on its way. The server may have it though its answer got lost. */
   private sent: AgendaRecord | undefined
   private readonly session = currentSession()
@@ -148,6 +150,7 @@ export class AgendaEditPage extends Page {
       const items = chosen?.map(({ key, text }) => ({ key, value: text, filter: '' }))
       if (items) assignee.applyDictionarySelection(items)
     }
+    this.keepLength()
     this.showDependents()
   }
 
@@ -169,10 +172,25 @@ export class AgendaEditPage extends Page {
     const { data } = this.row
     const isTime = field_name === 'start_time' || field_name === 'end_time'
     if (field_name === 'all_day' && isTrue(value)) this.takeWholeDay(textOf(data.start_time))
-    else if (isTime) this.row.findFormField('all_day')?.setFieldValue(isAllDayAgenda(this.times))
+    else if (isTime) {
+      this.keepLength({ movesEnd: field_name === 'start_time' })
+      this.row.findFormField('all_day')?.setFieldValue(isAllDayAgenda(this.times))
+    }
     // Without a unit its number says nothing.
     else if (field_name === 'reminder_unit' && value === undefined) field.setFormFieldValue(0)
     else this.showDependents()
+  }
+
+  /** Whoever moves an entry past its end moves all of it. */
+  private keepLength({ movesEnd = false } = {}) {
+    const { start_time, end_time } = this.times
+    const [start, end] = [start_time, end_time].map(parseDateTimeValue)
+    if (!start || !end) return
+    if (end >= start) this.length = end.getTime() - start.getTime()
+    else if (movesEnd) {
+      const moved = formatDateTimeText(new Date(start.getTime() + this.length))
+      this.row.findFormField('end_time')?.setFormFieldValue(moved)
+    }
   }
 
   private takeWholeDay(moment: string) {

@@ -11,22 +11,24 @@ export interface Leftover {
   takeOut(): void
 }
 
-/** What is known of a sum as long as nobody changes it. */
 interface SummedUp {
-  sum: number
-  /** What of it has come with the goods of which record. */
+  /** What has come with the goods of which record. */
   shares: ReadonlyMap<string, number>
+  /** What they have led to. Another value in the field is the user's own. */
+  sum: number
 }
 
 export class AgreedSums {
   /** By part and field, which stay the same in a newer version of the bill. */
   private readonly known = new Map<string, SummedUp>()
 
-  /** Answers the sum with what a record brings. Goods can have gone without theirs, and come in again. */
+  /**
+   * Answers the sum with what a record brings. Goods can have gone without theirs, and come in again: what the user has
+   * typed meanwhile counts for them, too.
+   */
   add(block: BillBlock, field: FormField, record: string, amount: number) {
     const former = Number(field.value) || 0
-    const known = this.known.get(keyOf(block, field))
-    const shares = known?.sum === former ? known.shares : new Map<string, number>()
+    const shares = this.known.get(keyOf(block, field))?.shares ?? new Map<string, number>()
     if (shares.has(record)) return former
     const sum = addDecimals(former, amount)
     this.known.set(keyOf(block, field), { sum, shares: new Map([...shares, [record, amount]]) })

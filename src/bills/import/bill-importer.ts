@@ -44,7 +44,7 @@ import {
 } from './source-rows'
 
 /** More of them nobody reads. */
-const MAX_REFUSALS = 5
+const MAX_NOTES = 5
 
 /** What an import needs of the bill that it fills. */
 export interface ImportedBill {
@@ -214,7 +214,7 @@ export class BillImporter implements RuleImports {
       await this.complete(writer.records)
       return countMissingRows(node, request.source)
     })
-    showErrorSnackBar(writer.refusals.slice(0, MAX_REFUSALS).join('\n'), 'warning')
+    showErrorSnackBar(writer.notes.slice(0, MAX_NOTES).join('\n'), 'warning')
     return missing
   }
 
@@ -223,7 +223,7 @@ export class BillImporter implements RuleImports {
     if (fillsHead(node, bill) && findGoods(node)) this.sources.begin(bill, node)
     // Goods that come into a currency are given away where they cost nothing.
     else if (heads) takeUpCurrency(bill, heads)
-    writer.write(countAmounts(node, bill, this.sources.sums))
+    writer.write(countAmounts(node, bill, this.sources.sums, writer.notes))
     this.tellOrigin(writer.records)
   }
 

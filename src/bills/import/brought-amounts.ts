@@ -9,7 +9,7 @@ import { BillBlock } from '../model/bill-block'
 import type { AgreedSums } from './agreed-sums'
 import { bringsOther, findCurrency, tellReplaced } from './compared-values'
 import { findEntries } from './kept-values'
-import { findCard, hasGoods, keyOfRecord, type ImportNode } from './source-rows'
+import { findCard, hasGoods, isFormer, keyOfRecord, type ImportNode } from './source-rows'
 
 /** An amount or a rate that is there, and what comes for it. */
 interface Amount {
@@ -92,11 +92,16 @@ function withoutEmptyAmounts(part: ImportNode) {
   return withoutFields(part, (name) => !isRate(name) && (saysNothing || empty.includes(name)))
 }
 
-/** What the amounts will be: sums that were agreed for goods add up, and what follows from rates does so from all goods. */
-export function countAmounts(node: ImportNode, bill: Bill, sums: AgreedSums) {
+/**
+ * What the amounts will be: sums that were agreed for goods add up, and what follows from rates does so from all goods.
+ * `notes` take up what only the user can check.
+ */
+export function countAmounts(node: ImportNode, bill: Bill, sums: AgreedSums, notes: string[]) {
   const record = keyOfRecord(node)
   const canAdd = canAddSums(node, bill)
-  return changeParts(node, (part) => withAddedSums(withoutResults(part), { record, canAdd, sums }))
+  return changeParts(node, (part) =>
+    withAddedSums(withoutResults(part), { record, canAdd, sums, notes }),
+  )
 }
 
 function withoutResults(part: ImportNode) {
@@ -109,18 +114,30 @@ function withoutResults(part: ImportNode) {
   return withoutFields(part, (name) => results.some((one) => one.name === name))
 }
 
-function withAddedSums(
-  part: ImportNode,
-  { record, canAdd, sums }: { record: string; canAdd: boolean; sums: AgreedSums },
-): ImportNode {
+interface AddingUp {
+  record: string
+  canAdd: boolean
+  sums: AgreedSums
+  notes: string[]
+}
+
+function withAddedSums(part: ImportNode, { record, canAdd, sums, notes }: AddingUp): ImportNode {
   const { table, mappings } = part
-  if (!(table instanceof BillBlock)) return part
+  const card = findCard(part)
+  if (!card || !(table instanceof BillBlock)) return part
   const added = new Map<string, string>()
   for (const amount of amountsOf(part)) {
-    const { name, field, next, isSum } = amount
+    const { name, field, former, next, isSum } = amount
     if (!isSum || next === undefined) continue
-    if (canAdd && isSumOfBoth(amount)) added.set(name, `${sums.add(table, field, record, next)}`)
-    else sums.replace(table, field, record, next)
+    if (!canAdd || !isSumOfBoth(amount)) {
+      sums.replace(table, field, record, next)
+      continue
+    }
+    const sum = sums.add(table, field, record, next)
+    added.set(name, `${sum}`)
+    // If these goods were there before, a former sum can hold theirs already.
+    const isUnsure = isFormer(card) && Number(field.loadedValue) && sum !== former
+    if (isUnsure && field.is_visible) notes.push(tellReplaced(field, `${former}`, `${sum}`))
   }
   return {
     ...part,

@@ -13,8 +13,8 @@ import { newGuid, newMasterGuid } from './definitions'
 import type { ImportDetail, ImportSource } from '../model/import-scheme'
 import { isChangedSince } from '../rules/import-writing'
 import { parseDesktopAttachmentFile } from './imported-file'
-import { checkImportRowAgainstTable, tellClash } from './row-check'
-import { idUnder, keyOfRow, type ImportNode, type ImportTable } from './source-rows'
+import { checkImportRowAgainstTable, findFormerRow, foundAgain, tellClash } from './row-check'
+import { hasFormerGoods, idUnder, keyOfRow, type ImportNode, type ImportTable } from './source-rows'
 
 /** Under which guids the rows of one table have come in, by their keys where they come from. */
 class ImportedGuids {
@@ -49,8 +49,8 @@ export class ImportWriter {
   /** What formulas have to hear of. */
   readonly values: ImportFieldValue[] = []
   readonly records: ImportedRecord[] = []
-  /** Why rows were left out, or none came. */
-  readonly refusals: string[] = []
+  /** What the user has to know: why rows were left out, or none came, and what he should check. */
+  readonly notes: string[] = []
   /** The guids of the rows and files that have come beside goods, with their keys where they come from. */
   readonly beside = new Map<string, string>()
   /** What is known of the goods besides. */
@@ -91,7 +91,7 @@ export class ImportWriter {
     // Perhaps other bills have all of them already.
     const isAboutGoods = owners && table instanceof BillBlock && table.kind.goods && !table.above
     if (!node.rows.length && (node.isApart || isAboutGoods)) {
-      this.refusals.push(translateKey('common.import_nothing', detail.import_desc))
+      this.notes.push(translateKey('common.import_nothing', detail.import_desc))
     }
     const guids = new ImportedGuids()
     if (table instanceof Bill) {
@@ -168,7 +168,7 @@ export class ImportWriter {
         .filter(({ data }) => block.belongsTo(data, owner))
         .map((row) => (row === record ? undefined : row.data))
     const clash = checkImportRowAgainstTable(mappings, source, block.fields, findOthers)
-    if (clash) this.refusals.push(tellClash(clash, { block, detail, rowNumber: 1 }))
+    if (clash) this.notes.push(tellClash(clash, { block, detail, rowNumber: 1 }))
   }
 
   /** Each row of the part above has a card of its own. */
@@ -205,23 +205,32 @@ export class ImportWriter {
     const records = block.recordsOf(parent?.data).map((record) => toRaw(record))
     const rowsAbove = rowsByGuid(owners && block.above)
     const { fields } = block
+    let repeated = 0
     for (const [index, source] of rows.entries()) {
       const masterId = idUnder(source, detail.master_id_name)
       const owner = owners?.find(masterId, detail)
       if (isOwned && masterId && owner === undefined) continue
+      const former = owners && findFormerRow(node, source)
+      // Otherwise it can just as well have come with goods that stay.
+      if (former && !hasFormerGoods(block.bill)) {
+        foundAgain.add(former)
+        this.beside.set(textOf(former.recguid), keyOfRow(detail, source))
+        continue
+      }
       const rowAbove = owner ? rowsAbove.get(owner) : undefined
       // Others of the part above may well have the same below them.
       const findSiblings = () =>
         rowAbove ? records.filter((record) => block.belongsTo(record, rowAbove.data)) : records
       const clash = checkImportRowAgainstTable(mappings, source, fields, findSiblings)
       if (clash) {
-        this.refusals.push(tellClash(clash, { block, detail, rowNumber: index + 1 }))
+        this.notes.push(tellClash(clash, { block, detail, rowNumber: index + 1 }))
         continue
       }
       const values = applyImportFieldMappings(node, source, owner)
       const goods = block.kind.goods && this.goods
       const row = block.addRecord({ ...values, ...ofBill, ...goods }, parent ?? rowAbove)
       if (!row) continue
+      if (former) repeated += 1
       const guid = textOf(row.data.recguid)
       guids.add(source, detail, guid)
       if (owners && block.above) broughtAlong.add(row)
@@ -232,6 +241,7 @@ export class ImportWriter {
       this.records.push({ table: block, row, source, detail, isAdded: true })
       this.values.push(...valuesOfRow(block, row))
     }
+    if (repeated) this.notes.push(translateKey('common.import_there', detail.import_desc, repeated))
   }
 }
 

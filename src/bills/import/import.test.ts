@@ -381,7 +381,7 @@ test('whoever fills a row with what another one has is told so', async () => {
     const writer = new ImportWriter(row)
     writer.write({ detail, table: goods, mappings, rows: [{ goodscode }], below: [] })
     expect(row.data.goodscode).toBe(goodscode)
-    return writer.refusals
+    return writer.notes
   }
   expect([choose('K2'), choose('K2')]).toEqual([[], []])
   expect(choose('K1')).toEqual([expect.stringContaining('common.import_check_duplicate')])
@@ -758,6 +758,43 @@ describe('a second quotation', () => {
       goods.removeRecords(...[...goods.table.rows.keys()].filter((row) => !own.has(row)))
       expect(blockOf(page, 'cost').recordsOf()).toMatchObject([{ discountamt: 40, commamt: 24 }])
     }
+    const [card] = blockOf(page, 'cost').table.rows.values()
+    card?.findFormField('discountamt')?.enterText('35')
+    await page.edited.imports.importRecords(170002, { ids: ['593'] })
+    expect(card?.data.discountamt).toBe(35)
+  })
+
+  test('finds what it has left in a contract that was saved or copied without its goods', async () => {
+    const begun = await openFirstOfTwo(byHand)
+    const own = goodsOf(begun).length
+    await begun.edited.imports.importRecords(170002, { ids: ['593'] })
+    const fees = amounts(feesOf(begun))
+    const contracts = server.store.recordsOf(contractsOfServer)
+    const openStored = (options?: BillEditRouteArgs['options']) =>
+      open(options, 'ready', { id: Number(contracts.all.at(-1)?.id) })
+    /** Saves it without the first of its goods, and opens it again. */
+    const reopen = async (page: BillEditPage, count = 0) => {
+      const goods = blockOf(page, 'product')
+      goods.removeRecords(...[...goods.table.rows.keys()].slice(0, count))
+      await page.save()
+      return openStored()
+    }
+    const others = await reopen(await reopen(begun), own)
+    await others.edited.imports.importRecords(170002, { ids: ['592'] })
+    // Another quotation can just as well bring the same ones.
+    expect(showConfirmDialog).not.toHaveBeenCalled()
+    const told = ['common.import_replaces', 'common.import_replaces', 'common.import_there']
+    expect(overlay.snackBar.split('\n')).toEqual(told)
+
+    const emptied = await reopen(await openStored(), goodsOf(begun).length - own)
+    vi.mocked(showConfirmDialog).mockResolvedValue('yes')
+    for (const page of [emptied, await openStored({ copy: true })]) {
+      for (const id of ['592', '593']) {
+        await page.edited.imports.importRecords(170002, { ids: [id] })
+      }
+      expect(amounts(feesOf(page))).toEqual(fees)
+      expect(blockOf(page, 'cost').recordsOf()).toMatchObject([{ discountamt: 40, commamt: 24 }])
+    }
   })
 
   test('or a first one replaces nothing that was written in the new contract without a question', async () => {
@@ -819,6 +856,8 @@ describe('a second quotation', () => {
     page.head.findFormField('exchangerate')?.enterValue(7.5)
     const captions = vi.spyOn(translations, 'translateKey')
     await clear(page)
+    // Nobody knows what of the fees was for them.
+    await vi.waitFor(() => expect(overlay.content?.text).toBe('common.sums_to_check'))
     await runImport(page, 'head', '从报价单导入', { ids: ['595'] })
     await vi.waitFor(() => expect(goodsOf(page)).toHaveLength(7))
     expect([page.head.data.exchangerate, amounts(feesOf(page))]).toEqual([7.5, fees])

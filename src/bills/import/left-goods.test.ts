@@ -93,3 +93,25 @@ test('goods that come into a stored bill are compared, too, when a colleague has
   expect(mine.head.data.remark).toBe('theirs')
   expect(await confirm(mine)).toBe(false)
 })
+
+test('who takes out what a colleague has received of the same goods is asked no more', async () => {
+  const { source } = makeNotice()
+  const { all } = server.store.recordsOf(purchaseInbound)
+  const id = Number(all.findLast((one) => one.status === '0' && one.approvestatus === '0')?.id)
+  const receive = async () => {
+    const page = await editBill(inboundBills.purchase, id)
+    // They are from another supplier.
+    asked.mockResolvedValueOnce('yes')
+    await page.edited.imports.importRecords(source.importKind, { ids: source.ids.map(String) })
+    const [row] = [...goodsOf(page).table.rows.values()].slice(-1)
+    // That warehouse has no places.
+    row?.findFormField('instorageid')?.setFormFieldValue('99')
+    return page
+  }
+  const [theirs, mine] = [await receive(), await receive()]
+  for (const page of [theirs, mine]) await page.save()
+  expect(await confirm(mine)).toBe(false)
+  const [, received] = goodsOf(mine).table.rows.keys()
+  goodsOf(mine).removeRecords(received ?? 0)
+  expect(await confirm(mine)).toBe(true)
+})

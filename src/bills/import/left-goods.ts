@@ -1,6 +1,6 @@
 // Two can take the same goods of another bill, such as a notice, before either has saved: the second one learns of it.
-import { formatNumberText, sumDecimals } from '@/core/decimals'
-import { textOf } from '@/core/json'
+import { addDecimals, formatNumberText, sumDecimals } from '@/core/decimals'
+import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
 import { showConfirmDialog } from '@/ui/dialogs'
@@ -84,10 +84,12 @@ async function tellMissing(block: BillBlock, taken: readonly TakenRow[], signal?
     const source = sources.find(({ recguid }) => textOf(recguid) === row.guid)
     const left = Number(source?.[row.quantity]) || 0
     if (row.left <= left) return []
-    const goods = [...block.table.rows.values()]
-      .filter(({ isNew, data }) => isNew && textOf(data[row.origin]) === row.guid)
-      .map(({ data }) => data)
-    const here = sumDecimals(goods.map((one) => Number(one[quantityOf(block)]) || 0))
+    const sumOf = (records: readonly JsonMap[]) =>
+      sumDecimals(records.map((one) => Number(one[quantityOf(block)]) || 0))
+    const isOfRow = (goods: JsonMap) => textOf(goods[row.origin]) === row.guid
+    const goods = block.recordsOf().filter(isOfRow)
+    // What the bill has stored of them is no longer left, and what is taken out of it comes back.
+    const here = addDecimals(sumOf(goods), -sumOf(block.storedRecords.filter(isOfRow)))
     if (here <= left) return []
     const { goodscode, specno, goodscname } = goods[0] ?? {}
     const name = [goodscode, specno, goodscname].map(textOf).filter(Boolean).join(' ')

@@ -94,7 +94,7 @@ export interface BlockKind {
   readonly isFixed?: boolean
   /** The field with the guid of its records, where "recguid" names the one that they belong to. */
   readonly guidField?: string
-  /** What tells new records from others that have no guid of their own; missing for all that shows. */
+  /** What tells records from others that have no guid of their own, also to the user; missing for all that shows. */
   readonly knownBy?: readonly string[]
   /** The field of its records that keeps the id of the bill. The server fills it; an import and a delete name it. */
   readonly masterKey?: string

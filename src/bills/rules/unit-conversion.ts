@@ -85,6 +85,7 @@ export function installUnitConversion(
     if (name === unit && !isOpen) takeUnit()
   })
   // These changes have come from an older version of the record.
+  if (fieldOf('unitrate')?.isChangedByUser) said.add(unitWithRate())
   if ((isChanged(quantity) || isChanged('unitrate')) && !isChanged('stdnum')) {
     fieldOf('stdnum')?.workOut(convert())
   }

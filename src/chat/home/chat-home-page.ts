@@ -1,6 +1,7 @@
 import { Page } from '@/ui/page'
 import { AddressBook } from '../address-book/address-book'
 import { chatDirectory } from '../directory/directory'
+import { recentConversations } from '../recent/recent-conversations'
 
 export type ChatHomeTab = 'conversations' | 'address_book' | 'groups'
 
@@ -16,6 +17,8 @@ export class ChatHomePage extends Page {
   }
 
   protected override load() {
+    // Nobody tells this device what the user has read or written on another one.
+    void recentConversations().follow()
     return this.directory.loadChatDirectory()
   }
 }

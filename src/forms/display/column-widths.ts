@@ -1,3 +1,4 @@
+import { locale } from '@/core/translations'
 import { dictionaryKind } from '@/dict/dictionary-kinds'
 import type { FieldDefinition } from '../fields/definition'
 import type { FieldType } from '../fields/types'
@@ -9,7 +10,11 @@ const typeWidths: Partial<Record<FieldType, number>> = { ftBool: 80, ftInt: 120,
 /** What a column of the field needs in a table of records. */
 export function preferredFieldWidth(field: FieldDefinition | undefined) {
   if (!field) return 0
-  if (field.dict_name) return dictionaryKind(field.dict_name).width ?? USUAL_WIDTH
+  if (field.dict_name) {
+    const { width = USUAL_WIDTH, isOfSystem } = dictionaryKind(field.dict_name)
+    // "United Kingdom" needs more room than "英国".
+    return isOfSystem && locale.languageCode === 'en' ? USUAL_WIDTH : width
+  }
   if (field.fieldType === 'ftDateTime') return field.editorType === 'etDateTime' ? 250 : 125
   return typeWidths[field.fieldType] ?? USUAL_WIDTH
 }

@@ -226,11 +226,11 @@ export class FormField {
     this.row.announceChange({ field: this })
   }
 
-  /** The same with the field of another version of the record: its value is right already, and what it lacks still is so. */
-  takeOver({ value, typedText, origin: { lack } }: FormField) {
+  /** The same with the field of another version of the record: its value is right already, and still the user's own. */
+  takeOver({ value, typedText, origin: { isEntered, lack } }: FormField) {
     this.assign(value)
     this.typedText = typedText
-    this.origin = { ...this.origin, lack }
+    this.origin = { ...this.origin, isEntered, lack }
     this.row.announceChange({ field: this })
   }
 

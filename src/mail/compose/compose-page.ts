@@ -450,8 +450,8 @@ export class MailComposePage extends Page {
   private mayLeave() {
     this.takeTyped()
     const { to, cc, bcc, note } = this
-    const addresses = [...to, ...cc, ...bcc].map(({ address }) => address)
-    return this.work(() => tryOperation(() => checkRecipientsFiled(addresses, note)))
+    const recipients = [...to, ...cc, ...bcc]
+    return this.work(() => tryOperation(() => checkRecipientsFiled(recipients, note)))
   }
 
   private async saveMailFromPage({ skipApproval = true, handleAtServer = false } = {}) {

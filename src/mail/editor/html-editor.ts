@@ -126,9 +126,13 @@ export class HtmlEditor extends Model {
 </html>`
   }
 
+  focus() {
+    this.root?.focus()
+  }
+
   runEditorCommand(command: EditorCommand, value?: string) {
     const page = this.root?.ownerDocument
-    this.root?.focus()
+    this.focus()
     if (page) showPaper(page)
     const isStep = command === 'undo' || command === 'redo'
     const canRedo = page?.queryCommandEnabled('redo') ?? false

@@ -1,5 +1,6 @@
 import { textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
+import { equalsIgnoringCase } from '@/core/text'
 import { asExclamation, asQuestion, translateKey } from '@/core/translations'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { showErrorSnackBar, showWarningToast } from '@/ui/overlay'
@@ -8,7 +9,12 @@ import { isForcedCopyAddress, type MailControlSet } from '../accounts/control-se
 import { secretAddresses } from '../accounts/secret-addresses'
 import { openCustomerEditPage, pickCustomerId } from '../filing/customer-filing'
 import { mailService } from '../mail-service'
-import { extractAngleBracketAddress, splitMailAddressList } from '../mime/addresses'
+import {
+  nameOrAddress,
+  parseNamedMailAddress,
+  splitMailAddressList,
+  type MailAddress,
+} from '../mime/addresses'
 import type { MailRecord } from '../record/mail-record'
 
 /**
@@ -16,7 +22,7 @@ import type { MailRecord } from '../record/mail-record'
  * put there at once, and then send again.
  */
 export async function checkRecipientsFiled(
-  recipients: readonly string[],
+  recipients: readonly MailAddress[],
   subjectNote: string | null | undefined,
 ): Promise<boolean> {
   const rules = await mailService().getMailControlSet()
@@ -26,7 +32,7 @@ export async function checkRecipientsFiled(
   }
   if (!rules || (rules.send_limit !== 1 && rules.send_exists_cust === '0')) return true
   const asked = recipients
-    .map(extractAngleBracketAddress)
+    .map(({ address }) => address)
     .filter((address) => !isForcedCopyAddress(rules, address))
   if (!asked.length) return true
 
@@ -42,7 +48,14 @@ export async function checkRecipientsFiled(
   }
   const isFree = rules.send_exists_cust === '2'
   if (!unfiled.length || (rules.send_exists_cust !== '1' && !isFree)) return true
-  return (await offerFiling(unfiled, { showContinue: isFree })) && isFree
+  const people = unfiled.map(
+    (email) =>
+      recipients.find(({ address }) => equalsIgnoringCase(address, email)) ?? {
+        name: '',
+        address: email,
+      },
+  )
+  return (await offerFiling(people, { showContinue: isFree })) && isFree
 }
 
 /** What the server has against the recipients. */
@@ -66,13 +79,17 @@ async function runMailSendCheck(rules: MailControlSet, addresses: readonly strin
 
 /** All to whom a stored mail goes. */
 export function recipientsOf({ to_addr, cc_addr, bcc_addr }: MailRecord) {
-  return [to_addr, cc_addr, bcc_addr].flatMap(splitMailAddressList)
+  const entries = [to_addr, cc_addr, bcc_addr].flatMap(splitMailAddressList)
+  return entries.map((entry) => parseNamedMailAddress(entry))
 }
 
 /** Answers whether the user wants to send all the same. */
-async function offerFiling(unfiled: string[], { showContinue }: { showContinue: boolean }) {
-  const people = secretAddresses().coverIn(unfiled.join('\n'))
-  const unknown = `${translateKey('mail.email_not_file')}:\n${people}`
+async function offerFiling(
+  people: readonly MailAddress[],
+  { showContinue }: { showContinue: boolean },
+) {
+  const addresses = secretAddresses().coverIn(people.map(({ address }) => address).join('\n'))
+  const unknown = `${translateKey('mail.email_not_file')}:\n${addresses}`
   const question = asQuestion(`${unknown}\n${translateKey('mail.whether_new')}`)
   const answer = await showConfirmDialog(question, {
     yesText: translateKey('mail.new_customer'),
@@ -81,10 +98,13 @@ async function offerFiling(unfiled: string[], { showContinue }: { showContinue: 
     showCancel: true,
     showContinue,
   })
-  const contacts = unfiled.map((email) => ({ linkname: email, linkemail: email }))
+  const contacts = people.map((person) => ({
+    linkname: nameOrAddress(person),
+    linkemail: person.address,
+  }))
   if (answer === 'yes') {
-    const name = unfiled.length === 1 ? (unfiled[0] ?? '') : ''
-    await openCustomerEditPage({ customerName: name }, contacts)
+    const customerName = contacts.length === 1 ? (contacts[0]?.linkname ?? '') : ''
+    await openCustomerEditPage({ customerName }, contacts)
   }
   if (answer === 'no') {
     const customerId = await pickCustomerId()

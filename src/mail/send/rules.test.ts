@@ -5,11 +5,13 @@ import { overlay } from '@/ui/overlay'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { mailRules } from '../../../sample-server/data/mail-rules.ts'
 import { parseMailControlSet } from '../accounts/control-set'
+import { openCustomerEditPage } from '../filing/customer-filing'
 import type { OutgoingMailMessage } from '../mime/write-mail'
 import { newMailRecord } from '../record/mail-record'
 import { findMatchingApprovalRule } from './approval-rules'
-import { checkRecipientsFiled } from './filing-check'
+import { checkRecipientsFiled, recipientsOf } from './filing-check'
 
+vi.mock('../filing/customer-filing')
 const server = await connectSampleServer()
 setCurrentSession(await login('demo123', 'demo'))
 
@@ -96,8 +98,16 @@ it.each([
   server.disturb('mail/get-control-set', { body: JSON.stringify({ err_code: 0, result: rules }) })
   setCurrentSession(await login('demo123', 'demo'))
   const question = answer(chosen)
-  const asked = await checkRecipientsFiled(recipients.split(';'), '')
+  const asked = await checkRecipientsFiled(recipientsOf({ ...mail, to_addr: recipients }), '')
   expect(asked).toBe(mayGo)
   expect(question).toHaveBeenCalledTimes(chosen ? 1 : 0)
   overlay.hide()
+})
+
+it('whoever is put on file before he gets a mail has the name by which it calls him', async () => {
+  setCurrentSession(await login('demo123', 'demo'))
+  answer('yes')
+  await checkRecipientsFiled(recipientsOf({ ...mail, to_addr: '"Li, Wei" <Li@new.example>' }), '')
+  const contact = { linkname: 'Li, Wei', linkemail: 'Li@new.example' }
+  expect(openCustomerEditPage).toHaveBeenCalledWith({ customerName: 'Li, Wei' }, [contact])
 })

@@ -49,6 +49,7 @@ const enter = (page: BillEditPage, text: string) =>
 
 test('each supplier has an answer of his own to an inquiry, with his own goods', async () => {
   const { page, opener, leave, goods, choose } = await openFeedback()
+  expect(page.title).toContain('inquire.inquiry_feedback')
   const suppliers = page.editActions.map(({ title }) => title)
   expect(suppliers.length).toBeGreaterThan(1)
   expect(textOf(page.head.data.providername)).toBe(suppliers[0])

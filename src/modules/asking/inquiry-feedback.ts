@@ -51,6 +51,11 @@ class FeedbackEditPage extends BillEditPage {
     super(module, new BillEditRouteArgs(args.billId, aboutInquiry(args)), leave)
   }
 
+  /** Its form is called after the supplier, who isn't what is changed here. */
+  override get subject() {
+    return translateKey(this.module.title)
+  }
+
   override get editActions(): ActionMenuEntry[] {
     return this.answers.map(({ id, providername }) => ({
       title: textOf(providername),

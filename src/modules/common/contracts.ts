@@ -59,24 +59,31 @@ export const followContracts: NonNullable<EditRules['follow']> = (head, { bill }
   recallSums(bill)
 }
 
-/** Discounts and the like are agreed by sum for each contract. In a stored bill only the user knows what is for which. */
-function recallSums(bill: Bill) {
+/** Fees, discounts and the like are agreed for the goods that they came with. In a stored bill only the user knows for which. */
+export function recallSums(bill: Bill) {
   watch(
     () => countGoneContracts(bill),
     (count, before) => {
-      const sums = count > before ? bill.blocks.flatMap(tellStoredSums) : []
+      const sums = count > before ? bill.blocks.flatMap(tellStored) : []
       if (sums.length) showWarningToast(translateKey('common.sums_to_check', sums.join(', ')))
     },
   )
 }
 
-/** Those of which all stored goods have been taken out. */
+/** Those of which all stored goods have been taken out. Goods that name none have gone with the last of all. */
 function countGoneContracts({ goods }: Bill) {
   const removed = [...(goods?.table.removedRows.values() ?? [])].filter(({ isNew }) => !isNew)
   if (!removed.length) return 0
   const staying = new Set(ownNumbers(goods?.recordsOf() ?? []))
   const gone = new Set(ownNumbers(removed.map(({ data }) => data)))
-  return [...gone].filter((number) => number && !staying.has(number)).length
+  return [...gone].filter((number) => (number ? !staying.has(number) : !staying.size)).length
+}
+
+const tellStored = (block: BillBlock) => [...tellStoredFees(block), ...tellStoredSums(block)]
+
+function tellStoredFees({ kind, isShownInEdit, table, caption }: BillBlock) {
+  const isThere = [...table.rows.values()].some(({ isNew }) => !isNew)
+  return kind.additions && isShownInEdit && isThere ? [caption] : []
 }
 
 function tellStoredSums({ isCard, kind, table }: BillBlock) {

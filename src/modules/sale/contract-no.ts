@@ -1,5 +1,4 @@
 import { textOf } from '@/core/json'
-import type { EditRules } from '@/bills/model/edit-rules'
 import type { RuleContext } from '@/bills/model/field-rule'
 import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
 
@@ -12,7 +11,7 @@ const followers = new WeakMap<RecordRowModel, boolean>()
 const formerCustomers = new WeakMap<RecordRowModel, string>()
 
 /** Goods know the number with which the contract opens, also if the user has brought it from an older version. */
-export const rememberContractNo: EditRules['follow'] = (row) => {
+export const rememberContractNo = (row: RecordRowModel) => {
   formerNumbers.set(row, textOf(row.data.custcontractno))
   formerCustomers.set(row, textOf(row.data.custid))
 }

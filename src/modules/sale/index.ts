@@ -6,6 +6,7 @@ import {
   customsCodeChoice,
   operatorFields,
 } from '../common/trade-rules'
+import { recallSums } from '../common/contracts'
 import { billSumPart, costParts, goodsPart } from '../common/parts'
 import { defineModule } from '@/bills/definition'
 import { withoutImports } from '@/bills/model/edit-rules'
@@ -74,7 +75,10 @@ export default defineModule({
       moneykindid: { rates: { exchangerate: '1', usdrate: '2' } },
       custcontractno: { run: passContractNoOn },
     },
-    follow: rememberContractNo,
+    follow(head, { bill }) {
+      rememberContractNo(head)
+      recallSums(bill)
+    },
     imported: { 17000201: importQuotedContact },
   },
   blocks: {

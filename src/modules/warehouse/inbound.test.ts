@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
 import type { JsonMap } from '@/core/json'
+import * as translations from '@/core/translations'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { DetailRows } from '@/bills/block-types/rows/detail-rows'
 import type { ModuleDefinition } from '@/bills/definition'
@@ -363,6 +364,25 @@ test('two who receive the same goods at once are told what no longer fits', asyn
   const [row] = mine.page.bill.goods?.recordsOf() ?? []
   expect(row?.num).toBe(quantity + 2)
   expect(overlay.snackBar).toBe(`${row?.goodscode} warehouse.quantity_does_not_match`)
+})
+
+test('who corrects the quantity in a place is asked by its name if a colleague has done so, too', async () => {
+  const { mine, theirs } = await receiveForTwo(-8)
+  const correct = async (opened: Opened, stocknum: number) => {
+    const [row] = opened.rows
+    if (!row) throw new Error('no goods')
+    await opened.places.load()
+    return fillPlace(opened, row, { stocknum }, placesOf(opened.places, row)[0])
+  }
+  await correct(theirs, 5)
+  const place = await correct(mine, 7)
+  await theirs.page.save()
+  const captions = vi.spyOn(translations, 'translateKey')
+  await mine.page.save()
+  const name = place.findFormField('locationid')?.text
+  const where = expect.stringMatching(`^${name}, `)
+  expect(captions).toHaveBeenCalledWith('common.others_wrote', where, '5.00', '7.00')
+  captions.mockRestore()
 })
 
 test('nobody puts goods into a place of the warehouse that a colleague has moved them out of', async () => {

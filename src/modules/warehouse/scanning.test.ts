@@ -1,5 +1,5 @@
 import { setTimeout } from 'node:timers/promises'
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { listMaps, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
@@ -72,6 +72,7 @@ async function startScanning(module: BillModule, given?: ScanWay, id?: number) {
 }
 
 vi.spyOn(pages, 'push').mockResolvedValue(undefined)
+beforeEach(() => void vi.mocked(scanCodeText).mockReset())
 
 const fieldOf = (row: RecordRowModel | undefined, name: string): FormField => {
   const field = row?.findFormField(name)
@@ -197,6 +198,160 @@ test('the rest of a delivery goes into the stored bill with one tap, and once', 
   await scan.goOn()
   expect(goods.recordsOf().map(({ num }) => num)).toEqual([quantity])
   expect(scan.nextStep).toBe('warehouse.scan_next')
+})
+
+const ways = {
+  notice: { module: inboundBills.purchase, notices: inboundNotice, importKind: 631222 },
+  product: { module: inboundBills.other, notices: inboundNotice },
+  shipment: { module: outboundBills.sale, notices: outboundNotice, importKind: 633136 },
+}
+
+/** The warehouse that the goods are scanned in. */
+const sites = {
+  'with places': '1',
+  'in a warehouse without places': '99',
+  'in a company without places': '1',
+}
+
+/** The steps of a keeper, some with the number that he types: how many of the goods the bill has after each of them. */
+async function work(way: keyof typeof ways, site: keyof typeof sites, steps: string) {
+  const { module, notices, importKind } = { importKind: 0, ...ways[way] }
+  const { bill: notice, rows } = makeNotice(notices)
+  const announced = rows.map((row) => ({ ...row, goodsnum: 30 }))
+  server.store.recordsOf(notices).putRows('product', notice, announced)
+  if (site === 'in a company without places') server.disturb('store/parameter', { status: 404 })
+  currentSession().cache.forgetCachedValue('StoreConfig')
+  onTestFinished(() => {
+    server.disturb('store/parameter')
+    currentSession().cache.forgetCachedValue('StoreConfig')
+  })
+
+  const open = async (id?: number) => {
+    const opened = await startScanning(module, undefined, id)
+    fieldOf(opened.page.head, 'storageid').setFormFieldValue(sites[site])
+    if (opened.scan.isFromBill) await opened.read(`${notice.scheduleno}`, 'scanDocumentNumber')
+    return opened
+  }
+  let opened = await open()
+  const firstRow = () => opened.goods.table.rows.values().next().value
+  const { quantity } = way === 'shipment' ? goingOut : goingIn
+  const count = () => Number(firstRow()?.data[quantity] ?? 0)
+
+  const does: Record<string, (typed: string) => unknown> = {
+    import: () => opened.page.edited.imports.importRecords(importKind, { ids: [`${notice.id}`] }),
+    async add(typed) {
+      const row = opened.goods.addRecord()
+      if (!row) throw new Error('no row')
+      await opened.page.edited.prepareRow(opened.goods, row)
+      await choose(row, 'goodscode', `${rows[0]?.goodscode}`)
+      fieldOf(row, quantity).enterText(typed)
+    },
+    correct: (typed) => fieldOf(firstRow(), quantity).enterText(typed),
+    async save() {
+      // Nobody has put away what else an import has brought.
+      const [, ...others] = opened.goods.table.rows.keys()
+      opened.goods.removeRecords(...others)
+      await opened.page.save()
+      expect(overlay.snackBar).toBe('')
+      opened = await open(opened.saved[0])
+    },
+    async scan(typed) {
+      const { scan, read } = opened
+      await read(codeOf(rows[0]), 'scanImportBarcode')
+      if (way !== 'shipment') fieldOf(scan.form, 'storageid').setFormFieldValue(sites[site])
+      if (typed) fieldOf(scan.form, 'quantity').enterText(typed)
+      const told = scan.total ?? scan.booked
+      vi.mocked(scanCodeText).mockResolvedValueOnce('')
+      await scan.goOn()
+      expect(count()).toBe(told)
+    },
+  }
+  const counts: number[] = []
+  for (const [step = '', typed = ''] of steps.split(', ').map((text) => text.split(' '))) {
+    await does[step]?.(typed)
+    await firstRow()?.settle()
+    counts.push(count())
+  }
+  return counts
+}
+
+const everywhere = [
+  'with places',
+  'in a warehouse without places',
+  'in a company without places',
+] as const
+const [withPlaces, ...without] = everywhere
+
+/** How many of 30 announced goods the bill has after each step. */
+const cases = [
+  ['notice', everywhere, 'scan 5, scan, scan, scan 5, save, scan 5', [5, 30, 30, 35, 35, 40]],
+  ['notice', everywhere, 'scan 5, save, scan, scan', [5, 5, 30, 30]],
+  ['notice', everywhere, 'scan 14, save, correct 13, scan', [14, 14, 13, 30]],
+  ['notice', [withPlaces], 'scan 14, save, correct 16, scan', [14, 14, 16, 30]],
+  ['notice', everywhere, 'import, scan 10, scan 10, scan, scan 5', [30, 10, 20, 30, 35]],
+  ['notice', without, 'import, save, scan, scan 5', [30, 30, 30, 35]],
+  ['notice', without, 'import, correct 28, scan 1, scan', [30, 28, 29, 30]],
+  // What has no place yet gets one first.
+  ['notice', [withPlaces], 'import, correct 28, scan, scan 1', [30, 28, 28, 29]],
+  ['product', everywhere, 'scan 20, scan, scan 5, save, scan 5', [20, 20, 25, 25, 30]],
+  ['product', everywhere, 'scan 20, save, correct 19, scan 5', [20, 20, 19, 24]],
+  ['product', everywhere, 'add 20, scan, scan 5', [20, 20, 25]],
+  ['shipment', [withPlaces], 'scan 5, save, scan, scan', [5, 5, 30, 30]],
+  ['shipment', [withPlaces], 'scan 14, save, correct 13, scan', [14, 14, 13, 30]],
+  ['shipment', [withPlaces], 'import, scan 10, scan 10, scan', [30, 10, 20, 30]],
+  ['shipment', [withPlaces], 'import, save, scan, scan 5', [30, 30, 30, 35]],
+] as const
+
+test.each(
+  cases.flatMap(([way, where, steps, counts]) =>
+    where.map((site) => [way, site, steps, counts] as const),
+  ),
+)('%s %s: %s', async (way, site, steps, counts) => {
+  expect(await work(way, site, steps)).toEqual(counts)
+})
+
+test('a draft that other programs have stored without places gets them, and its goods count once', async () => {
+  const { bill: notice, rows } = makeNotice(inboundNotice)
+  const { page, saved } = await openBill(inboundBills.purchase)
+  fieldOf(page.head, 'storageid').setFormFieldValue('1')
+  await page.edited.imports.importRecords(631222, { ids: [`${notice.id}`] })
+  vi.spyOn(page.bill.model.module, 'checkBeforeSave').mockResolvedValueOnce(true)
+  await page.save()
+  expect(saved).toHaveLength(1)
+  const { goods, places, scan, read } = await startScanning(
+    inboundBills.purchase,
+    undefined,
+    saved[0],
+  )
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  vi.mocked(scanCodeText).mockResolvedValueOnce(codeOf(rows[0]))
+  await scan.goOn()
+  await scan.goOn()
+  const [row] = goods.recordsOf()
+  expect([row?.num, sumOf(places?.recordsOf(row) ?? [], 'stocknum')]).toEqual([
+    rows[0]?.goodsnum,
+    rows[0]?.goodsnum,
+  ])
+})
+
+test('whoever takes out stored goods to scan them anew hears that he has to save first', async () => {
+  const { bill: notice, rows } = makeNotice(inboundNotice)
+  const first = await startScanning(inboundBills.purchase)
+  await first.read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  await first.read(codeOf(rows[0]), 'scanImportBarcode')
+  await first.scan.goOn()
+  await first.page.save()
+  const { goods, scan, read } = await startScanning(
+    inboundBills.purchase,
+    undefined,
+    first.saved[0],
+  )
+  goods.removeRecords(...goods.table.rows.keys())
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  await read(codeOf(rows[0]), 'scanImportBarcode')
+  expect(scan.nextStep).toBe('warehouse.import_and_scan')
+  expect(await scan.runScanImport()).toBe(false)
+  expect(overlay.content?.text).toBe('common.import_after_saving')
 })
 
 test.each(['company', 'warehouse'])(
@@ -330,11 +485,12 @@ test('what somebody has written about a place stays when more is scanned there',
   const row = goods.addRecord({ sourceguid: 'known', instorageid: '1', num: 5 })
   const place = { instorageid: '1', locationid: '101', stocknum: 5, goodsnum: 5, pallet: 'P7' }
   places?.addRecord(place, row)
+  fieldOf(row, 'num').enterText('5')
   await read(`${notice.scheduleno}`, 'scanDocumentNumber')
   const found = {
     master_id: `${rows[0]?.scheduleproductid}`,
     source_guid: 'known',
-    field_name_num: 3,
+    field_name_num: 8,
     locations: [{ instorageid: 1, locationid: 101, amount: 1 }],
   }
   server.disturb('purchaseInstore/code', answer([found]))
@@ -459,6 +615,60 @@ test('goods leave from where they lie, and no more than there are', async () => 
   expect([row?.goodsnum, sumOf(places?.recordsOf(row) ?? [], 'stocknum')]).toEqual([7, 7])
 })
 
+test('boxes of goods that lie in several places empty one after the other', async () => {
+  const { bill: notice, rows } = makeNotice(outboundNotice)
+  const announced = rows.map((row) => ({ ...row, goodsnum: 30 }))
+  server.store.recordsOf(outboundNotice).putRows('product', notice, announced)
+  const { goods, places, scan, read } = await startScanning(outboundBills.sale)
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  const data = { value: codeOf(rows[0]), id: scan.bill?.id }
+  const [found] = await currentSession().loadDataList('saleOutstore/code', { data })
+  const locations = [12, 50].map((amount, index) => ({
+    instorageid: 1,
+    locationid: 101 + index,
+    amount,
+  }))
+  server.disturb('saleOutstore/code', answer([{ ...found, locations }]))
+  for (const [typed, taken] of [
+    ['10', [10]],
+    ['10', [12, 8]],
+    ['', [12, 18]],
+  ] as const) {
+    await read(codeOf(rows[0]), 'scanImportBarcode')
+    if (typed) fieldOf(scan.form, 'quantity').enterText(typed)
+    expect(await scan.runScanImport()).toBe(true)
+    expect(places?.recordsOf(goods.recordsOf()[0]).map(({ stocknum }) => stocknum)).toEqual(taken)
+  }
+  server.disturb('saleOutstore/code')
+})
+
+test.each([
+  ['no carton from a few pieces', [10, 500], [0, 20]],
+  ['as many as there are', [100, 180], [8, 12]],
+  ['a part of one where there are only pieces left', [126, 114], [10.5, 9.5]],
+])('cartons leave the places that have them: %s', async (_, amounts, taken) => {
+  const { bill: notice, rows } = makeNotice(outboundNotice)
+  const cartons = rows.map((row) => ({ ...row, goodsunit: 'CTN', goodsnum: 20, unitrate: 12 }))
+  server.store.recordsOf(outboundNotice).putRows('product', notice, cartons)
+  const { goods, places, scan, read } = await startScanning(outboundBills.sale)
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  const data = { value: codeOf(rows[0]), id: scan.bill?.id }
+  const [found] = await currentSession().loadDataList('saleOutstore/code', { data })
+  const locations = amounts.map((amount, index) => ({
+    instorageid: 1,
+    locationid: 101 + index,
+    amount,
+  }))
+  server.disturb('saleOutstore/code', answer([{ ...found, locations }]))
+  await read(codeOf(rows[0]), 'scanImportBarcode')
+  server.disturb('saleOutstore/code')
+  expect(scan.places.map((place) => place.data.quantity)).toEqual(taken)
+  expect(await scan.runScanImport()).toBe(true)
+  expect(goods.recordsOf()).toMatchObject([{ goodsnum: 20, stdnum: 240 }])
+  const left = places?.recordsOf().map(({ stocknum }) => stocknum)
+  expect(left).toEqual(taken.filter(Boolean))
+})
+
 test('goods leave the warehouse that was scanned, and not that of the bill', async () => {
   const { bill: notice, rows } = makeNotice(outboundNotice)
   const { page, goods, places, scan, read } = await startScanning(outboundBills.sale)
@@ -479,7 +689,7 @@ test('goods leave the warehouse that was scanned, and not that of the bill', asy
 })
 
 test.each(['known', 'still to come'])(
-  'more of the goods that an import has brought adds up when it is scanned while their places are %s',
+  'goods that an import has brought to go out count as they are scanned, also while their places are %s',
   async (state) => {
     const { bill: notice } = makeNotice(outboundNotice)
     const { page, goods, scan, read } = await startScanning(outboundBills.sale)
@@ -502,10 +712,11 @@ test.each(['known', 'still to come'])(
     await Promise.race([reading, setTimeout(50)])
     release()
     await reading
-    expect(scan.booked).toBe(before)
+    expect([scan.booked, scan.total]).toEqual([before, 7])
     expect(await scan.runScanImport()).toBe(true)
     for (const path of ['saleOutstore/code', 'store/amount']) server.disturb(path)
-    expect(row?.data.goodsnum).toBe(before + 7)
+    expect(row?.data.goodsnum).toBe(7)
+    expect(sumOf(placesBelow(goods)?.recordsOf(row?.data) ?? [], 'stocknum')).toBe(7)
   },
 )
 
@@ -538,7 +749,7 @@ test('who scans goods that lie nowhere any more hears that their former quantity
   server.disturb('saleOutstore/code', answer(result))
   await read('any', 'scanImportBarcode')
   server.disturb('saleOutstore/code')
-  expect([scan.booked, scan.replacesBooked]).toEqual([40, true])
+  expect([scan.booked, scan.total]).toEqual([40, 3])
   expect(await scan.runScanImport()).toBe(true)
   expect(row?.data.goodsnum).toBe(3)
 })
@@ -588,7 +799,7 @@ test('goods come into a warehouse that has no places', async () => {
   expect([await scan.runScanImport(), await checkBeforeSave(page.edited)]).toEqual([true, true])
 })
 
-test('more of the same article adds up in the next sheet, too, and what was typed is replaced with a warning', async () => {
+test('more of the same article adds up in the next sheet, too, and what an import proposes gives way', async () => {
   const { goods, page, scan } = await startScanning(inspection)
   const [product] = await currentSession().loadDataList('storage/batch-get', {
     data: { module_id: 6371, pagesize: 1, pageindex: 1, device: 0 },
@@ -596,14 +807,14 @@ test('more of the same article adds up in the next sheet, too, and what was type
   const put = async (sheet: ScanImport, quantity: string) => {
     vi.mocked(scanCodeText).mockResolvedValueOnce(codeOf(product))
     await sheet.scanImportBarcode()
-    const told = [sheet.booked, sheet.replacesBooked]
     fieldOf(sheet.form, 'quantity').enterText(quantity)
+    const told = [sheet.booked, sheet.total]
     // Nobody is asked for a warehouse: the goods are only looked at.
     expect(await sheet.runScanImport()).toBe(true)
     return [...told, goods.recordsOf()[0]?.goodsnum]
   }
   expect(fieldOf(scan.form, 'storageid').is_visible).toBe(false)
-  expect(await put(scan, '10')).toEqual([0, false, 10])
+  expect(await put(scan, '10')).toEqual([0, 10, 10])
   const way = await findWay({ page, goods, saved: [], places: undefined })
   const next = new ScanImport(page.edited, goods, way)
   await next.start()
@@ -612,13 +823,13 @@ test('more of the same article adds up in the next sheet, too, and what was type
   const known = listMaps((await currentSession().loadData('product/code', { data }))?.data)
   const found = known.map((row) => ({ ...row, recguid: `${row.recguid}  ` }))
   server.disturb('product/code', answer(found))
-  expect(await put(next, '7')).toEqual([10, false, 17])
+  expect(await put(next, '7')).toEqual([10, 17, 17])
   server.disturb('product/code')
 
   const [{ recguid: _guid, ...typed } = {}] = goods.recordsOf()
   goods.removeRecords(...goods.table.rows.keys())
   goods.addRecord({ ...typed, sourceguid: `${typed.sourceguid}  `, goodsnum: 40 })
-  expect(await put(next, '3')).toEqual([40, true, 3])
+  expect(await put(next, '3')).toEqual([40, 3, 3])
 
   // What the server doesn't name can't be brought in.
   server.disturb('product/code', answer(known.map((row) => ({ ...row, recguid: null }))))

@@ -2,14 +2,14 @@ import { addDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { valuesForCopy } from '@/bills/edit/copy-bill'
-import { idUnder } from '@/bills/import/source-rows'
+import { idUnder, lacksStoredGoods } from '@/bills/import/source-rows'
 import type { OpenBill } from '@/bills/model/block-kind'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
-import { placesBelow, placesOf, sumOf, warehouseKey, type StockSide } from '../places'
-import { areMoved } from '../standing'
+import { placesBelow, placesOf, warehouseKey } from '../places'
+import { findRowFor, type ScannedGoods } from './count-goods'
 import type { ScanLookupResult } from './look-up'
 
 /** How many of the scanned goods go to a place, or come from there. */
@@ -26,80 +26,35 @@ interface ScannedQuantity {
   readonly quantity: number
   /** Together they have the quantity; none: the warehouse has no places. */
   readonly places: readonly TakenPlace[]
-}
-
-interface Booking {
-  edited: OpenBill
-  block: BillBlock
-  side: StockSide
   /** What the goods say of themselves besides. */
-  values?: JsonMap | undefined
-}
-
-/** The rows that have come in by scanning, as long as their bill is open: more of the same adds up there. */
-const scanned = new WeakSet<RecordRowModel>()
-
-/** The rows of a bill that have come from the scanned goods. */
-export const findBooked = (block: BillBlock, { sourceGuid }: ScanLookupResult) =>
-  [...block.table.rows.values()].filter(
-    ({ data }) => !!sourceGuid && idUnder(data, 'sourceguid') === sourceGuid,
-  )
-
-/** Whether more of the goods adds up: what the other bill has left comes beside what this one has stored. */
-export const addsUp = (row: RecordRowModel, { quantity = 0 }: ScanLookupResult) =>
-  scanned.has(row) || (!row.isNew && quantity > 0)
-
-/** The row that the scanned goods go into; undefined: they get a new one. */
-export function findRowFor(
-  found: ScanLookupResult,
-  warehouse: string,
-  { block, side }: Pick<Booking, 'block' | 'side'>,
-) {
-  const places = placesBelow(block)
-  const isHere = ({ data }: RecordRowModel) =>
-    [warehouse, ''].includes(warehouseKey(data[side.warehouse]))
-  // Goods that have come in otherwise and lie in no place yet go where they are scanned to.
-  const isOpen = (row: RecordRowModel) =>
-    !addsUp(row, found) && !(places && placesOf(places, row).length)
-  // What has come in or left stays as it is.
-  const booked = findBooked(block, found).filter((row) => !areMoved(row, block))
-  return booked.find(isHere) ?? booked.find(isOpen)
+  readonly values: JsonMap
 }
 
 /** Puts scanned goods into a bill, or more of them where it has them already. Answers their row. */
 export async function applyScannedQuantity(
-  { edited, block, side, values }: Booking,
+  goods: ScannedGoods,
   found: ScanLookupResult,
-  { warehouse, quantity, places: taken }: ScannedQuantity,
+  { warehouse, quantity, places: taken, values }: ScannedQuantity,
 ): Promise<RecordRowModel | undefined> {
-  const places = placesBelow(block)
-  // Those that nobody has looked at yet are stored all the same.
-  await places?.load()
-  const known = findRowFor(found, warehouse, { block, side })
-  const before = known && places ? placesOf(places, known) : []
-  const row = known ?? (await importGoods(edited, block, found))
+  const { edited, block, side, places } = goods
+  const known = findRowFor(found, warehouse, goods)
+  const before = known?.there && places ? placesOf(places, known.row) : []
+  const row = known?.row ?? (await importGoods(edited, block, found))
   if (!row) return undefined
   await edited.prepareRow(block, row)
   await row.settle()
 
-  const had = addsUp(row, found) ? Number(row.data[side.quantity]) || 0 : 0
-  // What lies in no place of its warehouse stays there.
-  const unplaced = { place: 0, quantity: before.length ? 0 : had, stock: undefined, unit: '' }
-  const filled =
-    places && taken.length ? joinPlaces(places, before, [unplaced, ...taken], warehouse) : []
-  const total = taken.length ? sumOf(filled, 'stocknum') : addDecimals(quantity, had)
-  scanned.add(row)
+  const filled = places && taken.length ? joinPlaces(places, before, taken, warehouse) : []
   putGoods({ edited, block, row, side }, warehouse, filled)
-  write(row, { ...values, [side.quantity]: total })
+  write(row, values)
+  // From now on it is no mere proposal, even if it stays the same.
+  row.findFormField(side.quantity)?.setFormFieldValue(addDecimals(known?.there ?? 0, quantity))
   await row.settle()
   return row
 }
 
-export interface PlacedGoods {
-  edited: OpenBill
-  block: BillBlock
+export interface PlacedGoods extends Omit<ScannedGoods, 'places'> {
   row: RecordRowModel
-  side: StockSide
 }
 
 /** Says where goods are. What was scanned counts: other places don't follow from the warehouse. */
@@ -136,6 +91,9 @@ async function importGoods(
   const keepsHead = [...block.table.rows.values()].some(isFromBill)
   const before = withoutEntries(edited.bill.head)
   const result = await imports.importRecords(importKind, { ...source, keepsHead, before })
+  if (result?.missing && lacksStoredGoods(edited.bill)) {
+    throw new Error(translateKey('common.import_after_saving'))
+  }
   if (result?.missing !== 0) throw missingEntries(result?.missing)
   return result.records.find(({ table, isAdded }) => table === block && isAdded)?.row
 }

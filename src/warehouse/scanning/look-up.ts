@@ -1,7 +1,9 @@
 // What the server knows of a scanned code.
 import { listMaps, textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
-import { idUnder } from '@/bills/import/source-rows'
+import { loadImportFields, loadImportInterface } from '@/bills/import/definitions'
+import { loadSourceRows } from '@/bills/import/import-loader'
+import { getMainTableNode, idUnder } from '@/bills/import/source-rows'
 import type { ImportSource } from '@/bills/model/import-scheme'
 import { warehouseKey } from '../places'
 
@@ -21,6 +23,8 @@ export interface ScanLookupResult {
   readonly article: JsonMap
   /** How many there are in the other bill; undefined: they come from none. */
   readonly quantity?: number
+  /** How many pieces the stock counts for one of them, if that is known. */
+  readonly pieces?: number
   readonly places: readonly StockLocationRow[]
   /** By which rows of a bill say that they come from there. */
   readonly sourceGuid: string
@@ -70,6 +74,20 @@ export async function lookUpScannedCode(
       source: { ids: [`${id}`], rowIds: [textOf(row.master_id)] },
     }
   })
+}
+
+/** How many pieces one of the goods has. Only what the import brings tells that. */
+export async function findPieces(session: UserSession, { importKind, source }: ScanLookupResult) {
+  const keys = 'product' in source ? undefined : source.rowIds
+  const whole = keys && (await loadImportInterface(importKind))
+  const detail = whole && getMainTableNode(whole)
+  if (!detail) return undefined
+  const [fields, [row]] = await Promise.all([
+    loadImportFields(detail),
+    loadSourceRows(session, detail, { field_name: detail.bill_id_name, keys }),
+  ])
+  const rate = fields.find(({ target }) => target === 'unitrate')
+  return Number(rate && row?.[rate.source]) || undefined
 }
 
 /** How products are found by their codes and brought in, whatever bill they are for. */

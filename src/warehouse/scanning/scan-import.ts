@@ -16,12 +16,14 @@ import { showInfoToast } from '@/ui/overlay'
 import { waitForResult, runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { readWarehouseParam, warehouseParams } from '../parameters'
-import { goingIn, placedIn, placesBelow, warehouseKey, type StockSide } from '../places'
-import { spread } from '../stock-places'
+import { goingIn, isUndivided, placesBelow, sumOf, warehouseKey, type StockSide } from '../places'
+import { countWholeUnits, settleDifference, spread } from '../stock-places'
 import { loadStorageFilter } from '../storage-filter'
-import { addsUp, applyScannedQuantity, findBooked, findRowFor } from './apply-scan'
+import { applyScannedQuantity } from './apply-scan'
+import { countGoods, countLeft, findRowFor, type ScannedGoods } from './count-goods'
 import {
   lookUpScannedCode,
+  findPieces,
   findProducts,
   findScanImportConfig,
   type ScanLookupResult,
@@ -59,32 +61,29 @@ const [warehouseField, quantityField, placeField, stockField] = [
 export class ScanImport extends Page {
   bill: ScanImportConfig | undefined
   found: ScanLookupResult | undefined
-  /** How many of the found goods the bill has already. */
-  booked = 0
-  /** How many of them the bill has got since it was stored. */
-  private added = 0
   /** The quantity and the warehouse. */
   readonly form: RecordRowModel
   /** The places that the goods are put into, or come from. */
   places: RecordRowModel[] = []
-  hasPlaces = false
   last: Imported | undefined
   count = 0
   private isBusy = false
+  private readonly goods: ScannedGoods
 
   constructor(
-    private readonly edited: OpenBill,
-    private readonly block: BillBlock,
+    edited: OpenBill,
+    block: BillBlock,
     private readonly way: ScanWay,
   ) {
     super()
+    this.goods = { edited, block, side: way.side, places: undefined }
     this.form = makeForm({
       [quantityField]: ['public.number_of_entries', quantityType],
       [warehouseField]: ['module.warehouse', { data_type: 1, dict_name: 'DictStorage' }],
     })
     this.form.onFieldChange(({ field }) => {
       if (field === this.fieldOf(warehouseField)) this.selectWarehouse()
-      else this.fillOnlyPlace(field)
+      else this.fillPlaces(Number(field.value) || 0)
     })
   }
 
@@ -105,20 +104,20 @@ export class ScanImport extends Page {
 
   /** Whether the bill has the goods already, or others have brought all of them, and nobody has entered more. */
   private get isThere() {
-    const { found, booked, added } = this
-    const quantity = Number(this.fieldOf(quantityField)?.value)
-    const isEntered = quantity > 0 && quantity !== found?.quantity
-    if (!found || isEntered) return false
-    // Of products nobody tells how many are left.
-    if (found.quantity === undefined) return !!booked
-    return (!!booked && !!added) || found.quantity <= 0
+    return !this.quantity && (!!this.booked || this.found?.quantity === 0)
   }
 
-  /** Whether what is put in now comes in the place of a quantity that nobody has scanned. */
-  get replacesBooked() {
-    const { found, warehouse, block, places } = this
-    const row = found && findRowFor(found, warehouse, { block, side: this.way.side })
-    return !places.length && !!row && !addsUp(row, found)
+  /** How many of the found goods the bill has. */
+  get booked() {
+    return this.found ? sumOf(countGoods(this.found, this.goods), 'quantity') : 0
+  }
+
+  /** How many of them it will have; undefined: nobody has said how many come. */
+  get total() {
+    const { found, warehouse, goods, booked, quantity } = this
+    if (!found || !quantity) return undefined
+    const row = findRowFor(found, warehouse, goods)
+    return sumDecimals([booked, quantity, -(row?.expected ?? 0)])
   }
 
   async goOn() {
@@ -133,7 +132,7 @@ export class ScanImport extends Page {
       dictionaryCache().loadDictionaries(['DictStorage', 'Dict_Location']),
       loadStorageFilter(this.fieldOf(warehouseField)),
     ])
-    this.hasPlaces = hasPlaces && !!placesBelow(this.block)
+    this.goods.places = hasPlaces ? placesBelow(this.goods.block) : undefined
     const warehouse = this.fieldOf(warehouseField)
     if (warehouse) warehouse.is_visible = this.hasWarehouse
     this.resetForNextCode()
@@ -161,15 +160,11 @@ export class ScanImport extends Page {
     if (goods === undefined) showInfoToast(translateKey('public.product_not_found'))
     const chosen = goods && (await chooseGoods(goods))
     if (!chosen || this.closed) return
-    const { found, booked, added } = chosen
     this.resetForNextCode()
-    this.found = found
-    this.booked = booked
-    this.added = added
+    this.found = chosen
     for (const field of this.form.fields) field.is_readonly = false
-    const { quantity } = found
-    this.fieldOf(quantityField)?.setFieldValue(quantity)
-    this.fieldOf(warehouseField)?.setFormFieldValue(this.likelyWarehouse(found))
+    this.fieldOf(quantityField)?.setFieldValue(this.likelyQuantity(chosen))
+    this.fieldOf(warehouseField)?.setFormFieldValue(this.likelyWarehouse(chosen))
   }
 
   addSlotRow({ warehouse, place }: Partial<StockLocationRow> = {}, quantity?: number) {
@@ -240,15 +235,10 @@ export class ScanImport extends Page {
   }
 
   private async book(found: ScanLookupResult) {
-    const { edited, block, warehouse, hasPlaces } = this
-    const { side, values } = this.way
-    const places = hasPlaces ? this.places.map(readPlace) : []
-    const quantity = Number(this.fieldOf(quantityField)?.value)
-    const row = await applyScannedQuantity({ edited, block, side, values }, found, {
-      warehouse,
-      quantity,
-      places,
-    })
+    const { goods, warehouse, quantity, way } = this
+    const places = this.places.map(readPlace)
+    const scanned = { warehouse, quantity, places, values: way.values ?? {} }
+    const row = await applyScannedQuantity(goods, found, scanned)
     if (!row) return false
     const { goodscode, specno, goodscname } = row.data
     const name = [goodscode, specno, goodscname].map(textOf).filter(Boolean).join(' ')
@@ -259,12 +249,11 @@ export class ScanImport extends Page {
 
   /** Why the goods can't be put in yet. */
   private async findProblem() {
-    const { bill, found, places } = this
+    const { bill, found, places, quantity } = this
     if (this.isFromBill && !bill) return translateKey('public.scan_code_get_number')
     if (!found) return translateKey('public.scan_the_code_get')
     const field = this.fieldOf(quantityField)
     if (!field?.text) return translateKey('public.input_cannot_empty')
-    const quantity = Number(field.value)
     if (field.message || !(quantity > 0)) return translateKey('public.wrong_input')
     if (this.hasWarehouse && !this.warehouse) {
       return translateKey('public.please_select_warehouse')
@@ -289,47 +278,41 @@ export class ScanImport extends Page {
       ? await findProducts(session, way.products, code)
       : bill && (await lookUpScannedCode(session, moduleName, bill, code))
     if (!goods?.length) return undefined
-    const count = async (found: ScanLookupResult) => ({
-      found,
-      ...(await this.countBooked(found)),
-    })
-    return Promise.all(goods.map(count))
+    await this.goods.places?.load()
+    return Promise.all(goods.map((found) => this.findWhatIsLeft(found)))
   }
 
-  /** What was scanned twice is told before it counts twice, and what somebody has typed before it is replaced. */
-  private async countBooked(found: ScanLookupResult) {
-    const places = this.hasPlaces ? placesBelow(this.block) : undefined
-    await places?.load()
-    const booked = findBooked(this.block, found)
+  private async findWhatIsLeft(found: ScanLookupResult): Promise<ScanLookupResult> {
     // Where goods of an import lie, and how many, can still be on its way.
-    await Promise.all(booked.map((row) => row.settle()))
-    const quantityOf = (row: RecordRowModel) =>
-      places ? placedIn(places, row) : Number(row.data[this.way.side.quantity]) || 0
-    const count = sumDecimals(booked.map(quantityOf))
-    // The other bill tells what is left beside what this one has stored.
-    const storedIn = (row: RecordRowModel) =>
-      row.isNew ? 0 : Number(row.findFormField(this.way.side.quantity)?.loadedValue) || 0
-    const stored = sumDecimals(booked.map(storedIn))
-    return { booked: count, added: addDecimals(count, -stored) }
+    await Promise.all(countGoods(found, this.goods).map(({ row }) => row.settle()))
+    // Only goods that leave their places need as many as lie there.
+    const isTaken = !this.isComing && this.goods.places
+    const pieces = isTaken ? await findPieces(this.session, found) : undefined
+    return { ...found, quantity: countLeft(found, this.goods), pieces }
+  }
+
+  /** What the bill expects, as far as it is left. */
+  private likelyQuantity(found: ScanLookupResult) {
+    const expected = sumOf(countGoods(found, this.goods), 'expected')
+    const known = [expected, found.quantity ?? 0].filter((number) => number > 0)
+    return known.length ? Math.min(...known) : undefined
   }
 
   /** Where the goods lie, where the last ones went, or that of the whole bill. */
   private likelyWarehouse({ places }: ScanLookupResult) {
-    const { storageid } = this.edited.bill.head?.data ?? {}
+    const { storageid } = this.goods.edited.bill.head?.data ?? {}
     return places[0]?.warehouse || this.lastWarehouse || warehouseKey(storageid) || undefined
   }
 
   /** The goods go to the places of the warehouse where such goods lie, or come from there. */
   private selectWarehouse() {
     this.places = []
-    const { found, warehouse, hasPlaces, isComing } = this
+    const { found, warehouse, hasPlaces, isComing, quantity } = this
     if (!found || !warehouse) return
     this.lastWarehouse = warehouse
     if (!hasPlaces) return
     const known = found.places.filter((place) => place.warehouse === warehouse)
-    const quantity = Number(this.fieldOf(quantityField)?.value) || 0
-    const stocks = known.map(({ stock }) => stock)
-    const taken = spread(quantity, stocks)
+    const taken = spread(quantity, this.findStocks(known))
     // There is room for more than lies there.
     const open = taken.reduce((rest, number) => addDecimals(rest, -number), quantity)
     if (isComing && taken[0] !== undefined) taken[0] = addDecimals(taken[0], open)
@@ -337,6 +320,19 @@ export class ScanImport extends Page {
       if (taken[index] || !isComing) this.addSlotRow(place, taken[index])
     }
     if (isComing && !this.places.length) this.addSlotRow(known[0], quantity || undefined)
+  }
+
+  /** How many of the found goods places have, in the unit of these. What the bill takes from there already is gone. */
+  private findStocks(places: readonly { place: number; stock: unknown }[]) {
+    const { found, warehouse, goods, isComing, quantity } = this
+    const known = found && !isComing ? findRowFor(found, warehouse, goods) : undefined
+    const taken = (known?.there && goods.places?.recordsOf(known.row.data)) || []
+    const pieces = found?.pieces ?? 1
+    const stocks = places.map(({ place, stock }) => {
+      const here = taken.filter(({ locationid }) => Number(locationid) === place)
+      return { limit: addDecimals(Number(stock) || 0, -sumOf(here, 'stocknum') * pieces) }
+    })
+    return countWholeUnits(stocks, pieces, quantity).map(({ limit }) => limit)
   }
 
   private lastWarehouse = ''
@@ -349,10 +345,17 @@ export class ScanImport extends Page {
     return known ?? places?.filterDictionaryItems(warehouse)[0]?.key
   }
 
-  /** Where there is one place, nobody needs to say twice how much goes there. */
-  private fillOnlyPlace({ value }: FormField) {
-    const [only, other] = this.places
-    if (!other) only?.findFormField(quantityField)?.setFieldValue(value)
+  /** Nobody needs to say twice how many there are: the places settle the difference among them. */
+  private fillPlaces(quantity: number) {
+    const places = this.places.map(readPlace)
+    const stocks = this.isComing || places.length < 2 ? [] : this.findStocks(places)
+    const limited = places.map(({ quantity: chosen }, index) => ({
+      chosen,
+      limit: stocks[index] ?? quantity,
+    }))
+    for (const [index, taken] of settleDifference(quantity, limited).entries()) {
+      this.places[index]?.findFormField(quantityField)?.setFieldValue(taken || undefined)
+    }
   }
 
   private sumSlotQuantities() {
@@ -366,7 +369,6 @@ export class ScanImport extends Page {
       if (Number(place) && this.warehouse) this.lastPlaces.set(this.warehouse, place)
     }
     this.found = undefined
-    this.booked = 0
     this.places = []
     for (const field of this.form.fields) {
       field.setFieldValue(undefined)
@@ -376,8 +378,18 @@ export class ScanImport extends Page {
 
   /** Goods that are only looked at have none yet. */
   private get hasWarehouse() {
-    const { block, way } = this
-    return block.fields.some(({ dataKey }) => dataKey === way.side.warehouse)
+    const { block, side } = this.goods
+    return block.fields.some(({ dataKey }) => dataKey === side.warehouse)
+  }
+
+  /** What comes into a warehouse without places needs none. */
+  get hasPlaces() {
+    const { goods, isComing, warehouse } = this
+    return !!goods.places && !(isComing && isUndivided(warehouse))
+  }
+
+  private get quantity() {
+    return Number(this.fieldOf(quantityField)?.value) || 0
   }
 
   private get warehouse() {
@@ -389,11 +401,11 @@ export class ScanImport extends Page {
   }
 
   private get session() {
-    return this.edited.bill.session
+    return this.goods.edited.bill.session
   }
 
   private get moduleName() {
-    return this.edited.bill.model.module.module_name
+    return this.goods.edited.bill.model.module.module_name
   }
 }
 
@@ -415,24 +427,17 @@ const readPlace = ({ data }: RecordRowModel) => ({
   unit: textOf(data.unit),
 })
 
-interface FoundGoods {
-  found: ScanLookupResult
-  booked: number
-  added: number
-}
-
 /** Of an article that the other bill has in several rows, the next box is for the first one that still lacks some. */
-async function chooseGoods(goods: readonly FoundGoods[]) {
-  const articleOf = ({ found }: FoundGoods) =>
-    found.quantity === undefined ? found.sourceGuid : found.name
-  const isOpen = ({ found, added }: FoundGoods) => added < (found.quantity ?? Infinity)
+async function chooseGoods(goods: readonly ScanLookupResult[]) {
+  const articleOf = ({ quantity, sourceGuid, name }: ScanLookupResult) =>
+    quantity === undefined ? sourceGuid : name
   const choices = [...new Set(goods.map(articleOf))].flatMap((article) => {
     const rows = goods.filter((row) => articleOf(row) === article)
-    return rows.find(isOpen) ?? rows.slice(0, 1)
+    return rows.find(({ quantity }) => quantity !== 0) ?? rows.slice(0, 1)
   })
   if (choices.length < 2) return choices[0]
-  const article = await chooseProduct(choices.map(({ found }) => found.article))
-  return choices.find(({ found }) => found.article === article)
+  const article = await chooseProduct(choices.map((found) => found.article))
+  return choices.find((found) => found.article === article)
 }
 
 /** False: the user knows why nothing was found out. */

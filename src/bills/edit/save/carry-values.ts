@@ -28,26 +28,29 @@ export function changesOfValues(
   { isCalculated, sent, stored }: FormerVersion,
   { target, block }: Place,
 ): CarriedChange[] {
-  const changed = from.fields.filter((field) => field.assigned)
+  const versions = { from, to, sent: sent.get(from), block }
+  const changed = from.fields.filter((field) => field.assigned && !isCorrected(field, versions))
   const own = changed.filter((field) => !isCalculated(field) && !isNumbering(field))
   const results = changed.filter((field) => isCalculated(field) && !field.isWorkedOut)
   return [
     ...own.map((field) => {
-      const versions = { from, to, sent: sent.get(from), block }
       const add = findAddition(field, { ...versions, target, stored })
       if (add) return { field, redo: add }
       // What is no value looks like an empty one.
       const isThere = isSame(field, to) && !(field.isBeingTyped && field.message)
       const rival = isThere ? undefined : findRival(field, versions)
-      const redo = () => {
-        const newer = to.findFormField(field.field_name)
-        newer?.takeOver(field)
-        if (newer && isEntered(field)) entered.add(newer)
-      }
+      const redo = () => to.findFormField(field.field_name)?.takeOver(field)
       return { field, rival, isThere, redo }
     }),
     ...results.flatMap((field) => carryResult(field, { from, to, sent: sent.get(from), target })),
   ]
+}
+
+/** Whether others have corrected what has arrived of a new record, and the user has not been there since. */
+function isCorrected({ definition }: FormField, { from, to, sent, block }: Versions) {
+  if (!sent || !from.isNew || block?.isCard) return false
+  const isAsSent = ({ data }: RecordRowModel) => showsSame(definition, sent, data)
+  return isAsSent(from) && !isAsSent(to)
 }
 
 /** Some fields are only there once another one has changed. */
@@ -85,11 +88,6 @@ interface Versions {
   block: BillBlock | undefined
 }
 
-/** What the user has written in a former version of the record, if a save has stopped after taking up this one. */
-const entered = new WeakSet<FormField>()
-
-const isEntered = (field: FormField) => field.isChangedByUser || entered.has(field)
-
 /** Sums that two users have agreed for goods of their own are both for the record, and so are the numbers of their orders. */
 function findAddition(
   field: FormField,
@@ -102,8 +100,7 @@ function findAddition(
   const { to, sent } = versions
   const { dataKey } = field.definition
   const newer = to.findFormField(field.field_name)
-  if (!newer || !isTheirs(field, versions)) return undefined
-  if (isEntered(field)) return undefined
+  if (!newer || field.isChangedByUser || !isTheirs(field, versions)) return undefined
   if (target instanceof Bill) return joinLists(field, newer, target)
   const isSum = target.kind.rows?.rules?.[dataKey]?.isAgreedSum?.(to.data)
   if (!isSum) return undefined
@@ -123,8 +120,8 @@ function findRival(field: FormField, { from, to, sent, block }: Versions) {
   const { dataKey } = field.definition
   const show = (value: unknown) => formatFieldValueForDisplay(field.definition, value)
   const [mine, theirs] = [show(field.value), show(to.data[dataKey])]
-  const isFilled = !!block?.isCard && !['', show(0)].includes(theirs)
-  if ((from.isNew && !isFilled) || theirs === mine) return undefined
+  const isThere = block?.isCard ? !['', show(0)].includes(theirs) : !!sent
+  if ((from.isNew && !isThere) || theirs === mine) return undefined
   if (!isTheirs(field, { from, to, sent })) return undefined
   // There it has only followed from a rate.
   if (block?.kind.rows?.rules?.[dataKey]?.isAgreedSum?.(to.data) === false) return undefined
@@ -147,7 +144,9 @@ function receivedValue({ received }: RecordRowModel, dataKey: string) {
 }
 
 /** By what the user knows a row again. */
-export function nameOf({ isCard, caption, caption_detail }: BillBlock, row: RecordRowModel) {
+export function nameOf({ isCard, caption, caption_detail, kind }: BillBlock, row: RecordRowModel) {
   if (isCard) return caption
-  return row.fields.find((field) => editorKindOf(field) && field.text)?.text ?? caption_detail
+  const shown = row.fields.filter((field) => editorKindOf(field) && field.text)
+  const own = shown.find(({ definition }) => kind.knownBy?.includes(definition.dataKey))
+  return (own ?? shown[0])?.text ?? caption_detail
 }

@@ -11,7 +11,7 @@ export function findStoredOwner(block: BillBlock, row: RecordRowModel, { stored 
   return owner && stored.get(owner)
 }
 
-/** Whether the server has a new row by now. `told`: the fields that it names at all in such rows. */
+/** Whether the server has a row under another key by now. `told`: the fields that it names at all in such rows. */
 export function isStoredAs(
   block: BillBlock,
   row: RecordRowModel,
@@ -20,11 +20,13 @@ export function isStoredAs(
 ) {
   const { table, keyField, isCard, link, kind, above } = block
   const { sent } = former
+  // Somebody has put back goods that were deleted.
+  if (!row.isNew) return !!kind.goods && !above && !!haveSameGuid(row.data, other.data)
   // The user may have changed it since.
   const data = sent.get(row) ?? row.data
   const owner = link && { [link.parentField]: data[link.field] }
   const ownerThere = findStoredOwner(block, row, former)?.data ?? owner
-  if (!row.isNew || (above && !block.belongsTo(other.data, ownerThere))) return false
+  if (above && !block.belongsTo(other.data, ownerThere)) return false
   if (isCard) return true
   if (!sent.has(row) || table.rows.has(other.recordId)) return false
   const hasGuid = !(above && link) && row.findFormField('recguid')

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { textOf } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import product from '@/modules/product'
 import sale from '@/modules/sale'
@@ -205,6 +206,26 @@ test.each([
   },
 )
 
+test('what a colleague has corrected in new goods stays after a save without an answer, or is asked for', async () => {
+  const mine = await editBill(sale, 2982)
+  const goods = { goodscode: 'X1', goodscname: '铲', goodsunit: 'PC', goodsnum: '10', price: '2' }
+  const row = await addGoods(mine, goods)
+  server.disturb('sale/save', { loseAnswer: true })
+  await mine.save()
+  server.disturb('sale/save')
+  const theirs = await editBill(sale, 2982)
+  const [same] = [...goodsOf(theirs).table.rows.values()].slice(-1)
+  if (same) type(same, { goodsnum: '20', remark: 'theirs' })
+  await theirs.save()
+  type(row, { price: '3', remark: 'mine' })
+  const question = vi.spyOn(panels, 'show').mockClear().mockResolvedValue('yes')
+  await mine.save()
+  expect(question).toHaveBeenCalledOnce()
+  question.mockRestore()
+  const stored = (await storedGoods(2982)).at(-1)
+  expect(stored).toMatchObject({ goodsnum: 20, price: 3, amount: 60, remark: 'mine' })
+})
+
 test('the total counts goods that a colleague has put back after a save without an answer had deleted them', async () => {
   const [mine] = await openTwice(2988)
   const { recordId, data } = firstOf(mine)
@@ -219,6 +240,23 @@ test('the total counts goods that a colleague has put back after a save without 
   type(mine.head, { remark: 'mine' })
   await mine.save()
   await expectRightTotal(2988)
+})
+
+test('goods that one has deleted and two others have changed are put back once', async () => {
+  const id = 2981
+  const [first, second] = await openTwice(id)
+  const third = await editBill(sale, id)
+  const before = await storedGoods(id)
+  goodsOf(first).removeRecords(firstOf(first).recordId)
+  type(firstOf(second), { price: '2' })
+  type(firstOf(third), { goodsnum: '30' })
+  const question = vi.spyOn(panels, 'show').mockResolvedValue('yes')
+  for (const page of [first, second, third]) await page.save()
+  question.mockRestore()
+  const goods = await storedGoods(id)
+  expect(goods).toHaveLength(before.length)
+  expect(goods).toContainEqual(expect.objectContaining({ price: 2, goodsnum: 30, amount: 60 }))
+  await expectRightTotal(id)
 })
 
 test('the total counts goods that were deleted, and stay because a colleague has changed them', async () => {
@@ -257,7 +295,7 @@ test('who has typed a sum is asked about that of a colleague, also after a save 
   const id = 2984
   const [mine, first] = await openTwice(id)
   type(firstOf(mine, 'cost'), { commmoneyone: '300' })
-  type(mine.head, { exchangerate: '' })
+  type(mine.head, { exchangerate: '7,1,2' })
   type(first.head, { remark: 'theirs' })
   for (const page of [first, mine]) await page.save()
   expect(mine.isModified).toBe(true)
@@ -272,6 +310,22 @@ test('who has typed a sum is asked about that of a colleague, also after a save 
   const data = { bill_id: id, module_id: 1700 }
   const costs = await currentSession().loadDataList('common/cost', { data })
   expect(costs).toMatchObject([{ commmoneyone: 300 }])
+})
+
+test('the typed number of pieces in a unit stays, also after a save that had to be mended', async () => {
+  const id = 2995
+  const [mine, theirs] = await openTwice(id)
+  const row = firstOf(mine)
+  await mine.edited.prepareRow(goodsOf(mine), row)
+  const goodsunit = textOf(row.data.stdunit)
+  for (const text of ['', goodsunit]) type(row, { goodsunit: text })
+  type(row, { unitrate: '12', goodsnum: '3' })
+  type(mine.head, { exchangerate: '7,1,2' })
+  type(theirs.head, { remark: 'theirs' })
+  for (const page of [theirs, mine]) await page.save()
+  type(mine.head, { exchangerate: '7' })
+  await mine.save()
+  expect((await storedGoods(id))[0]).toMatchObject({ goodsunit, unitrate: 12, stdnum: 36 })
 })
 
 test('of two who replace the picture of a product the last one to save does, and all others stay', async () => {

@@ -1,0 +1,68 @@
+// How many of the scanned goods a bill has, and which of its rows takes more of them.
+import { sumDecimals } from '@/core/decimals'
+import type { JsonMap } from '@/core/json'
+import { idUnder } from '@/bills/import/source-rows'
+import type { OpenBill } from '@/bills/model/block-kind'
+import type { BillBlock } from '@/bills/model/bill-block'
+import type { RecordRowModel } from '@/forms/record/record-row-model'
+import { isUndivided, placedIn, placesOf, sumOf, warehouseKey, type StockSide } from '../places'
+import { areMoved } from '../standing'
+import type { ScanLookupResult } from './look-up'
+
+/** The goods of a bill that codes are scanned into. */
+export interface ScannedGoods {
+  edited: OpenBill
+  block: BillBlock
+  side: StockSide
+  /** Missing where the company has none. */
+  places: BillBlock | undefined
+}
+
+const isFrom =
+  ({ sourceGuid }: ScanLookupResult) =>
+  (data: JsonMap) =>
+    !!sourceGuid && idUnder(data, 'sourceguid') === sourceGuid
+
+/**
+ * The rows that have come from what was found, and how many each one names. What is scanned comes to those that are there,
+ * and takes the place of those that are only expected.
+ */
+export function countGoods(found: ScanLookupResult, goods: ScannedGoods) {
+  const isFound = isFrom(found)
+  const rows = [...goods.block.table.rows.values()].filter(({ data }) => isFound(data))
+  return rows.map((row) => {
+    const quantity = Number(row.data[goods.side.quantity]) || 0
+    const expected = isExpected(row, goods) ? quantity : 0
+    return { row, quantity, expected, there: quantity - expected }
+  })
+}
+
+/** The goods still lack their place, or nobody has touched what an import proposes. */
+function isExpected(row: RecordRowModel, { block, side, places }: ScannedGoods) {
+  const isDivided = places && !isUndivided(warehouseKey(row.data[side.warehouse]))
+  if (isDivided && !placedIn(places, row)) return !areMoved(row, block)
+  const isOfUser = ({ fields }: RecordRowModel) =>
+    fields.some(({ isChangedByUser }) => isChangedByUser)
+  const isPlacedByUser = !!places && placesOf(places, row).some(isOfUser)
+  return row.isNew && !row.findFormField(side.quantity)?.assigned && !isPlacedByUser
+}
+
+/** The other bill says how many are left beside those stored here, and knows nothing of what has changed since. */
+export function countLeft(found: ScanLookupResult, goods: ScannedGoods) {
+  if (found.quantity === undefined) return undefined
+  const { block, side } = goods
+  const stored = sumOf(block.storedRecords.filter(isFrom(found)), side.quantity)
+  const there = sumOf(countGoods(found, goods), 'there')
+  return Math.max(sumDecimals([found.quantity, stored, -there]), 0)
+}
+
+/** The row that the scanned goods go into; undefined: they get a new one. */
+export function findRowFor(found: ScanLookupResult, warehouse: string, goods: ScannedGoods) {
+  const { block, side } = goods
+  // What has come in or left stays as it is.
+  const open = countGoods(found, goods).filter(({ row }) => !areMoved(row, block))
+  const isHere = ({ data }: RecordRowModel) =>
+    [warehouse, ''].includes(warehouseKey(data[side.warehouse]))
+  // Goods that are only expected go where they are scanned to.
+  return open.find(({ row }) => isHere(row)) ?? open.find(({ there }) => !there)
+}
