@@ -73,6 +73,13 @@ test('a contract is made with three products, found by a colleague and changed',
   await expect(page.getByText('Sales contract: "Customer" is required')).toBeVisible()
   await choose(page, 'Customer', 'Istafield Garden LLC')
   await expect(field(page, "Contact's email").getByRole('textbox')).toHaveValue(/@istafield/)
+  // Whoever chooses anew types over the present choice.
+  await field(page, 'Customer').getByRole('combobox').tap()
+  await dialogs(page).getByRole('searchbox').tap()
+  await page.keyboard.type('Lor')
+  await expect(dialogs(page).getByRole('searchbox')).toHaveValue('Lor')
+  await page.keyboard.press('Escape')
+  await expect(dialogs(page)).toHaveCount(0)
   await choose(page, 'Currency', 'USD')
   await button(page, 'Save').tap()
   await expect(page.getByRole('heading', { name: 'Sales contract details' })).toBeVisible()

@@ -136,8 +136,9 @@ function withAddedSums(part: ImportNode, { record, canAdd, sums, notes }: Adding
     const sum = sums.add(table, field, record, next)
     added.set(name, `${sum}`)
     // If these goods were there before, a former sum can hold theirs already.
-    const isUnsure = isFormer(card) && Number(field.loadedValue) && sum !== former
-    if (isUnsure && field.is_visible) notes.push(tellReplaced(field, `${former}`, `${sum}`))
+    const isUnsure = isFormer(card, table.bill) && Number(field.loadedValue) && sum !== former
+    if (isUnsure && table.isShownInEdit && field.is_visible)
+      notes.push(tellReplaced(field, `${former}`, `${sum}`))
   }
   return {
     ...part,

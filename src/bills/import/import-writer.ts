@@ -241,7 +241,8 @@ export class ImportWriter {
       this.records.push({ table: block, row, source, detail, isAdded: true })
       this.values.push(...valuesOfRow(block, row))
     }
-    if (repeated) this.notes.push(translateKey('common.import_there', detail.import_desc, repeated))
+    if (repeated && block.isShownInEdit)
+      this.notes.push(translateKey('common.import_there', detail.import_desc, repeated))
   }
 }
 

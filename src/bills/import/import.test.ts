@@ -767,8 +767,13 @@ describe('a second quotation', () => {
   test('finds what it has left in a contract that was saved or copied without its goods', async () => {
     const begun = await openFirstOfTwo(byHand)
     const own = goodsOf(begun).length
+    // What the user copies here is his own.
+    const theirs = await quotedFees(593)
+    blockOf(begun, 'fee').addCopy({ ...theirs[0], recguid: '' })
+    const count = feesOf(begun).length
     await begun.edited.imports.importRecords(170002, { ids: ['593'] })
     const fees = amounts(feesOf(begun))
+    expect(fees).toHaveLength(count + theirs.length)
     const contracts = server.store.recordsOf(contractsOfServer)
     const openStored = (options?: BillEditRouteArgs['options']) =>
       open(options, 'ready', { id: Number(contracts.all.at(-1)?.id) })

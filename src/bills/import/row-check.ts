@@ -62,7 +62,7 @@ export function findFormerRow({ table, mappings }: ImportNode, source: JsonMap) 
     return undefined
   }
   const records = [...table.table.rows.values()]
-    .filter((row) => isFormer(row) && !foundAgain.has(row.data))
+    .filter((row) => isFormer(row, table.bill) && !foundAgain.has(row.data))
     .map(({ data }) => data)
   const all = mappings.map((one) => ({ ...one, exists_check: true, same_check: false }))
   const clash = checkImportRowAgainstTable(all, source, table.fields, () => records)

@@ -70,11 +70,14 @@ export const hasGoods = ({ blocks }: Bill) =>
   blocks.some(({ kind, table }) => kind.goods && table.rows.size > 0)
 
 /** Whether a row is as old as the bill, or as the one that this is a copy of: nobody knows what it has come with. */
-export const isFormer = ({ isNew, isCopy }: RecordRowModel) => !isNew || isCopy
+export const isFormer = ({ isNew, isCopy }: RecordRowModel, { head }: Bill) =>
+  !isNew || (isCopy && !!head?.isCopy)
 
 /** What a bill has held beside such goods can be for them. */
-export const hasFormerGoods = ({ blocks }: Bill) =>
-  blocks.some(({ kind, table }) => kind.goods && [...table.rows.values()].some(isFormer))
+export const hasFormerGoods = (bill: Bill) =>
+  bill.blocks.some(
+    ({ kind, table }) => kind.goods && [...table.rows.values()].some((row) => isFormer(row, bill)),
+  )
 
 /** What was taken out of a stored bill is still no other's: the server offers it again once that is saved. */
 export const lacksStoredGoods = ({ blocks }: Bill) =>

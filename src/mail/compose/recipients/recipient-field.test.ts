@@ -89,8 +89,6 @@ test('whoever was ticked stays so while one searches for the next', async () => 
   for (const name of ['vidal', 'ferreira']) {
     if (input) input.value = name
     input?.dispatchEvent(new Event('input'))
-    await nextTick()
-    input?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
     await vi.waitFor(() => expect(place.querySelector('.contact')?.textContent).toContain(name))
     place.querySelector<HTMLElement>('.contact input')?.click()
   }
