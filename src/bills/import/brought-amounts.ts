@@ -125,6 +125,8 @@ function withAddedSums(part: ImportNode, { record, canAdd, sums, notes }: Adding
   const { table, mappings } = part
   const card = findCard(part)
   if (!card || !(table instanceof BillBlock)) return part
+  // If these goods were there before, its sums can hold theirs already.
+  const isUnsure = table.isShownInEdit && isFormer(card, table.bill)
   const added = new Map<string, string>()
   for (const amount of amountsOf(part)) {
     const { name, field, former, next, isSum } = amount
@@ -135,10 +137,8 @@ function withAddedSums(part: ImportNode, { record, canAdd, sums, notes }: Adding
     }
     const sum = sums.add(table, field, record, next)
     added.set(name, `${sum}`)
-    // If these goods were there before, a former sum can hold theirs already.
-    const isUnsure = isFormer(card, table.bill) && Number(field.loadedValue) && sum !== former
-    if (isUnsure && table.isShownInEdit && field.is_visible)
-      notes.push(tellReplaced(field, `${former}`, `${sum}`))
+    const mayRepeat = isUnsure && field.is_visible && Number(field.loadedValue) && sum !== former
+    if (mayRepeat) notes.push(tellReplaced(field, `${former}`, `${sum}`))
   }
   return {
     ...part,
