@@ -93,11 +93,17 @@ function replaceAll(
 }
 
 /** Whether the user has written something in a row himself, or has put it in. */
-function hasOwnValues(row: RecordRowModel, { isCalculated }: FormerVersion) {
+function hasOwnValues(row: RecordRowModel, former: FormerVersion) {
   const changed = [...row.loadedValues.keys()].flatMap((name) => row.findFormField(name) ?? [])
-  const isOwn = (field: FormField) => !field.cause && !isCalculated(field)
-  return row.isNew || row.isUnsaved || changed.some(isOwn)
+  return row.isNew || row.isUnsaved || changed.some((field) => isOwn(field, former))
 }
+
+const isOwn = (field: FormField, { isCalculated }: FormerVersion) =>
+  !field.cause && !isCalculated(field)
+
+/** What was emptied stays so, and a choice whose data have not come has to be made again. */
+const isOpen = ({ value, isIncomplete, isUnanswered }: FormField) =>
+  value === undefined || isIncomplete || isUnanswered
 
 /** Puts a new row in, or once more one that somebody else has deleted, with all that belongs to it. */
 function addition(
@@ -122,13 +128,15 @@ function putIn(
   former: FormerVersion,
   owner?: RecordRowModel,
 ): ImportFieldValue[] {
-  const added = target.addCopy({ ...row.data, [block.keyField]: undefined }, owner)
+  const changed = row.fields.filter(
+    (field) => field.assigned && (isOwn(field, former) || isOpen(field)),
+  )
+  // It begins as it did here: what the user has written since still counts as his.
+  const before = changed.map(({ definition, loadedValue }) => [definition.dataKey, loadedValue])
+  const data = { ...row.data, ...Object.fromEntries(before), [block.keyField]: undefined }
+  const added = target.addCopy(data, owner)
   if (!added) return []
-  for (const field of row.fields) {
-    // What was emptied stays so, and a choice whose data have not come has to be made again.
-    const isOpen = field.value === undefined || field.isIncomplete || field.isUnanswered
-    if (field.assigned && isOpen) added.findFormField(field.field_name)?.takeOver(field)
-  }
+  for (const field of changed) added.findFormField(field.field_name)?.takeOver(field)
   const values = valuesOfCopy(target, { from: row, to: added }, former.isCalculated)
   const below = block.childBlocks.flatMap((child, index) => {
     const targetChild = target.childBlocks[index]

@@ -328,6 +328,21 @@ test('the typed number of pieces in a unit stays, also after a save that had to 
   expect((await storedGoods(id))[0]).toMatchObject({ goodsunit, unitrate: 12, stdnum: 36 })
 })
 
+test('the corrected unit of new goods is their standard, also after a save that had to be mended', async () => {
+  const id = 2979
+  const [mine, theirs] = await openTwice(id)
+  const goods = { goodscode: 'X1', goodscname: '铲', goodsunit: 'KG', goodsnum: '3', price: '2' }
+  const row = await addGoods(mine, goods)
+  await row.finish()
+  type(row, { goodsunit: 'PC' })
+  type(mine.head, { exchangerate: '7,1,2' })
+  type(theirs.head, { remark: 'theirs' })
+  for (const page of [theirs, mine]) await page.save()
+  type(mine.head, { exchangerate: '7' })
+  await mine.save()
+  expect((await storedGoods(id)).at(-1)).toMatchObject({ goodsunit: 'PC', stdunit: 'PC' })
+})
+
 test('of two who replace the picture of a product the last one to save does, and all others stay', async () => {
   const open = async () => {
     const page = await editBill(product, 7)
