@@ -37,7 +37,7 @@ test('one row shows its buttons; rows are chosen together', async ({ page, galle
   await row(3).click({ position: { x: 20, y: 20 } })
   await expect(button(3, 'Copy')).not.toBeInViewport()
   await expect(scroller.locator('.highlighted')).toHaveCount(0)
-  await row(3).tap({ position: { x: 20, y: 20 } })
+  await row(3).click({ position: { x: 20, y: 20 } })
   await expect(page.getByText('Opened 3')).toBeVisible()
   await expect(scroller.locator('.highlighted')).toContainText('SC-3')
   await touch(page, { x: 300, y: 500 }, { x: 270, y: 350 }, { rest: 200 })

@@ -188,6 +188,11 @@ function limitsFor(goods: RecordRowModel, places: BillBlock) {
     isOfLot(row.data) &&
     !areMoved(row, places)
   const rivals = [...(places.above?.table.rows.values() ?? [])].filter(isRival)
+  return limitsBeside(rivals, places)
+}
+
+/** Tells how many pieces a place has besides those that rows of goods take from there. */
+export function limitsBeside(rivals: readonly RecordRowModel[], places: BillBlock) {
   const taken = new Map<string, number>()
   const take = (key: string, pieces: number) =>
     taken.set(key, addDecimals(taken.get(key) ?? 0, pieces))

@@ -235,10 +235,17 @@ async function work(way: keyof typeof ways, site: keyof typeof sites, steps: str
   let opened = await open()
   const firstRow = () => opened.goods.table.rows.values().next().value
   const { quantity } = way === 'shipment' ? goingOut : goingIn
-  const count = () => Number(firstRow()?.data[quantity] ?? 0)
+  const count = () => {
+    const isSame = ({ sourceguid }: JsonMap) => sourceguid === firstRow()?.data.sourceguid
+    return sumOf(opened.goods.recordsOf().filter(isSame), quantity)
+  }
 
   const does: Record<string, (typed: string) => unknown> = {
-    import: () => opened.page.edited.imports.importRecords(importKind, { ids: [`${notice.id}`] }),
+    async import() {
+      vi.mocked(showConfirmDialog).mockResolvedValue('yes')
+      await opened.page.edited.imports.importRecords(importKind, { ids: [`${notice.id}`] })
+      vi.mocked(showConfirmDialog).mockReset()
+    },
     async add(typed) {
       const row = opened.goods.addRecord()
       if (!row) throw new Error('no row')
@@ -289,6 +296,7 @@ const cases = [
   ['notice', everywhere, 'scan 14, save, correct 13, scan', [14, 14, 13, 30]],
   ['notice', [withPlaces], 'scan 14, save, correct 16, scan', [14, 14, 16, 30]],
   ['notice', everywhere, 'import, scan 10, scan 10, scan, scan 5', [30, 10, 20, 30, 35]],
+  ['notice', everywhere, 'scan 14, save, import, scan 10, scan, scan 5', [14, 14, 30, 24, 30, 35]],
   ['notice', without, 'import, save, scan, scan 5', [30, 30, 30, 35]],
   ['notice', without, 'import, correct 28, scan 1, scan', [30, 28, 29, 30]],
   // What has no place yet gets one first.
@@ -299,6 +307,7 @@ const cases = [
   ['shipment', [withPlaces], 'scan 5, save, scan, scan', [5, 5, 30, 30]],
   ['shipment', [withPlaces], 'scan 14, save, correct 13, scan', [14, 14, 13, 30]],
   ['shipment', [withPlaces], 'import, scan 10, scan 10, scan', [30, 10, 20, 30]],
+  ['shipment', [withPlaces], 'scan 14, save, import, scan 10, scan', [14, 14, 30, 24, 30]],
   ['shipment', [withPlaces], 'import, save, scan, scan 5', [30, 30, 30, 35]],
 ] as const
 
@@ -333,6 +342,35 @@ test('a draft that other programs have stored without places gets them, and its 
     rows[0]?.goodsnum,
   ])
 })
+
+test.each(['yes', 'no'])(
+  'goods that two keepers put into one place have it once, whoever is right: %s',
+  async (answer) => {
+    const { bill: notice, rows } = makeNotice(inboundNotice)
+    const put = async (quantity: string, id?: number) => {
+      const opened = await startScanning(inboundBills.purchase, undefined, id)
+      await opened.read(`${notice.scheduleno}`, 'scanDocumentNumber')
+      await opened.read(codeOf(rows[0]), 'scanImportBarcode')
+      fieldOf(opened.scan.form, 'quantity').enterText(quantity)
+      expect(await opened.scan.runScanImport()).toBe(true)
+      return opened
+    }
+    const { page, saved } = await put('14')
+    await page.save()
+    const [first, second] = [await put('10', saved[0]), await put('5', saved[0])]
+    await first.page.save()
+    vi.mocked(showConfirmDialog).mockResolvedValueOnce(answer)
+    await second.page.save()
+    expect(second.saved).toEqual(saved)
+    const { goods, places } = await openBill(inboundBills.purchase, saved[0])
+    await places?.load()
+    const quantity = answer === 'yes' ? 19 : 24
+    expect([goods.recordsOf(), places?.recordsOf()]).toMatchObject([
+      [{ num: quantity }],
+      [{ stocknum: quantity }],
+    ])
+  },
+)
 
 test('whoever takes out stored goods to scan them anew hears that he has to save first', async () => {
   const { bill: notice, rows } = makeNotice(inboundNotice)
@@ -617,27 +655,34 @@ test('goods leave from where they lie, and no more than there are', async () => 
 
 test('boxes of goods that lie in several places empty one after the other', async () => {
   const { bill: notice, rows } = makeNotice(outboundNotice)
-  const announced = rows.map((row) => ({ ...row, goodsnum: 30 }))
+  const { goodscode, specno } = rows[0] ?? {}
+  const announced = rows.map((row) => ({ ...row, goodscode, specno, goodsnum: 30 }))
   server.store.recordsOf(outboundNotice).putRows('product', notice, announced)
   const { goods, places, scan, read } = await startScanning(outboundBills.sale)
   await read(`${notice.scheduleno}`, 'scanDocumentNumber')
   const data = { value: codeOf(rows[0]), id: scan.bill?.id }
-  const [found] = await currentSession().loadDataList('saleOutstore/code', { data })
+  const found = await currentSession().loadDataList('saleOutstore/code', { data })
   const locations = [12, 50].map((amount, index) => ({
+    goodscode,
+    specno,
     instorageid: 1,
     locationid: 101 + index,
     amount,
   }))
-  server.disturb('saleOutstore/code', answer([{ ...found, locations }]))
+  server.disturb('saleOutstore/code', answer(found.map((row) => ({ ...row, locations }))))
   for (const [typed, taken] of [
     ['10', [10]],
     ['10', [12, 8]],
     ['', [12, 18]],
+    // For another contract.
+    ['', [30]],
   ] as const) {
     await read(codeOf(rows[0]), 'scanImportBarcode')
     if (typed) fieldOf(scan.form, 'quantity').enterText(typed)
     expect(await scan.runScanImport()).toBe(true)
-    expect(places?.recordsOf(goods.recordsOf()[0]).map(({ stocknum }) => stocknum)).toEqual(taken)
+    expect(places?.recordsOf(goods.recordsOf().at(-1)).map(({ stocknum }) => stocknum)).toEqual(
+      taken,
+    )
   }
   server.disturb('saleOutstore/code')
 })

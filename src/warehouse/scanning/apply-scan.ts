@@ -1,7 +1,6 @@
 import { addDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
-import { valuesForCopy } from '@/bills/edit/copy-bill'
 import { idUnder, lacksStoredGoods } from '@/bills/import/source-rows'
 import type { OpenBill } from '@/bills/model/block-kind'
 import type { BillBlock } from '@/bills/model/bill-block'
@@ -44,7 +43,7 @@ export async function applyScannedQuantity(
   await edited.prepareRow(block, row)
   await row.settle()
 
-  const filled = places && taken.length ? joinPlaces(places, before, taken, warehouse) : []
+  const filled = places && taken.length ? joinPlaces(before, taken, warehouse) : []
   putGoods({ edited, block, row, side }, warehouse, filled)
   write(row, values)
   // From now on it is no mere proposal, even if it stays the same.
@@ -69,9 +68,17 @@ export function putGoods(
     !['', warehouse].includes(warehouseKey(data.instorageid))
   if (places) {
     changeRowsTogether(() => {
-      const left = placesOf(places, row).filter((place) => filled.length || isElsewhere(place))
+      const former = placesOf(places, row).filter((place) => filled.length || isElsewhere(place))
+      const kept = filled.map((values) => {
+        // A colleague may be putting goods into the same place.
+        const known = former.find(
+          ({ data }) => textOf(data.locationid) === textOf(values.locationid),
+        )
+        if (known) write(known, values)
+        return known ?? places.addRecord(values, row)
+      })
+      const left = former.filter((place) => !kept.includes(place))
       places.removeRecords(...left.map(({ recordId }) => recordId))
-      for (const place of filled) places.addRecord(place, row)
     })
   }
   edited.rules?.takeUpImport(() => row.findFormField(side.warehouse)?.setFormFieldValue(warehouse))
@@ -148,7 +155,6 @@ function write(row: RecordRowModel, values: JsonMap) {
 
 /** Each place once, with what it had before and what comes to it now. */
 function joinPlaces(
-  places: BillBlock,
   before: readonly RecordRowModel[],
   taken: readonly TakenPlace[],
   warehouse: string,
@@ -162,8 +168,7 @@ function joinPlaces(
     const { locationid, stocknum, storagenum } = place.data
     // What lay there when the bill was stored says nothing any more.
     const stock = place.isNew ? storagenum : undefined
-    const values = { ...valuesForCopy(places, place.data), storagenum: stock }
-    add(Number(locationid), Number(stocknum) || 0, values)
+    add(Number(locationid), Number(stocknum) || 0, { locationid, storagenum: stock })
   }
   for (const { place, quantity, stock, unit } of taken) {
     if (quantity)

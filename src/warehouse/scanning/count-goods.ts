@@ -1,6 +1,6 @@
 // How many of the scanned goods a bill has, and which of its rows takes more of them.
 import { sumDecimals } from '@/core/decimals'
-import type { JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { idUnder } from '@/bills/import/source-rows'
 import type { OpenBill } from '@/bills/model/block-kind'
 import type { BillBlock } from '@/bills/model/bill-block'
@@ -63,6 +63,21 @@ export function findRowFor(found: ScanLookupResult, warehouse: string, goods: Sc
   const open = countGoods(found, goods).filter(({ row }) => !areMoved(row, block))
   const isHere = ({ data }: RecordRowModel) =>
     [warehouse, ''].includes(warehouseKey(data[side.warehouse]))
-  // Goods that are only expected go where they are scanned to.
-  return open.find(({ row }) => isHere(row)) ?? open.find(({ there }) => !there)
+  const here = open.filter(({ row }) => isHere(row))
+  // What is only expected comes first, and goes where it is scanned to.
+  return here.find(({ there }) => !there) ?? here[0] ?? open.find(({ there }) => !there)
+}
+
+/** The rows that take such goods from a warehouse, but for what gives way to the scanned ones. */
+export function findRivals(found: ScanLookupResult, warehouse: string, goods: ScannedGoods) {
+  const { block, side } = goods
+  const known = findRowFor(found, warehouse, goods)
+  const { code, specno } = found.article
+  const isSame = ({ data }: RecordRowModel) =>
+    warehouseKey(data[side.warehouse]) === warehouse &&
+    textOf(data.goodscode) === textOf(code) &&
+    textOf(data.specno) === textOf(specno)
+  return [...block.table.rows.values()].filter((row) =>
+    row === known?.row ? known.there > 0 : isSame(row) && !areMoved(row, block),
+  )
 }

@@ -17,10 +17,10 @@ import { waitForResult, runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { readWarehouseParam, warehouseParams } from '../parameters'
 import { goingIn, isUndivided, placesBelow, sumOf, warehouseKey, type StockSide } from '../places'
-import { countWholeUnits, settleDifference, spread } from '../stock-places'
+import { countWholeUnits, limitsBeside, settleDifference, spread } from '../stock-places'
 import { loadStorageFilter } from '../storage-filter'
 import { applyScannedQuantity } from './apply-scan'
-import { countGoods, countLeft, findRowFor, type ScannedGoods } from './count-goods'
+import { countGoods, countLeft, findRivals, findRowFor, type ScannedGoods } from './count-goods'
 import {
   lookUpScannedCode,
   findPieces,
@@ -325,14 +325,13 @@ export class ScanImport extends Page {
   /** How many of the found goods places have, in the unit of these. What the bill takes from there already is gone. */
   private findStocks(places: readonly { place: number; stock: unknown }[]) {
     const { found, warehouse, goods, isComing, quantity } = this
-    const known = found && !isComing ? findRowFor(found, warehouse, goods) : undefined
-    const taken = (known?.there && goods.places?.recordsOf(known.row.data)) || []
-    const pieces = found?.pieces ?? 1
-    const stocks = places.map(({ place, stock }) => {
-      const here = taken.filter(({ locationid }) => Number(locationid) === place)
-      return { limit: addDecimals(Number(stock) || 0, -sumOf(here, 'stocknum') * pieces) }
-    })
-    return countWholeUnits(stocks, pieces, quantity).map(({ limit }) => limit)
+    if (!found || !goods.places) return []
+    const rivals = isComing ? [] : findRivals(found, warehouse, goods)
+    const limitIn = limitsBeside(rivals, goods.places)
+    const stocks = places.map(({ place, stock }) => ({
+      limit: limitIn({ locationid: place, amount: stock }),
+    }))
+    return countWholeUnits(stocks, found.pieces ?? 1, quantity).map(({ limit }) => limit)
   }
 
   private lastWarehouse = ''
