@@ -70,10 +70,22 @@ const withoutFields = (part: ImportNode, isLeftOut: (name: string) => boolean): 
 export function fitAmounts(node: ImportNode, bill: Bill, { isFilled }: { isFilled: boolean }) {
   const canAdd = canAddSums(node, bill)
   return changeParts(node, (part) => {
-    const isOwn = isFilled && findEntries(findCard(part)).length > 0
-    const fitting = isOwn ? withoutAllButSums(part, canAdd) : part
-    return hasGoods(bill) ? withoutEmptyAmounts(fitting) : fitting
+    const entries = isFilled ? findEntries(findCard(part)) : []
+    if (!hasGoods(bill)) return withoutEntries(part, entries)
+    return withoutEmptyAmounts(entries.length ? withoutAllButSums(part, canAdd) : part)
   })
+}
+
+/** Once all goods have gone, only what the user has written stays, and nothing that was agreed for them. */
+function withoutEntries(part: ImportNode, entries: readonly FormField[]) {
+  const fields = entries.flatMap((field) => [field, ...field.keyFields])
+  const own = new Set(fields.map(({ definition }) => definition.dataKey))
+  const others = withoutFields(part, (name) => own.has(name))
+  // A discount that he has typed would be worked out from a rate, or the other way round.
+  const isOverruled = amountsOf(others).some(
+    (one) => one.wasSum !== one.isSum && [one.name, rateBeside(one)].some((name) => own.has(name)),
+  )
+  return isOverruled ? withoutFields(part, () => true) : others
 }
 
 /** What the user has written himself stays, with all that follows from it: sums for more goods only come to it. */

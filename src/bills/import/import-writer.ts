@@ -210,7 +210,7 @@ export class ImportWriter {
       const masterId = idUnder(source, detail.master_id_name)
       const owner = owners?.find(masterId, detail)
       if (isOwned && masterId && owner === undefined) continue
-      const former = owners && findFormerRow(node, source)
+      const former = owners && findFormerRow(block, mappings, source)
       // Otherwise it can just as well have come with goods that stay.
       if (former && !hasFormerGoods(block.bill)) {
         foundAgain.add(former)

@@ -748,6 +748,22 @@ describe('a second quotation', () => {
     expect(card?.data).toMatchObject({ [name]: own, discountamt, commamt: 24 })
   })
 
+  test.each([
+    { name: 'commmoneyone', costs: { discountamt: 30, commamt: 5 }, discountamt: 30, commamt: 5 },
+    { name: 'discountamt', costs: { discountrate: 5, caldiscounttype: 0 }, discountamt: 25 },
+  ])(
+    'brings its own sums where the goods have been cleared, but for what the user has written: $name',
+    async ({ name, costs, ...expected }) => {
+      const page = await openFirstOfTwo({ ...byHand, ...costs })
+      const [card] = blockOf(page, 'cost').table.rows.values()
+      card?.findFormField(name)?.enterText('25')
+      await clear(page)
+      await page.edited.imports.importRecords(170002, { ids: ['593'] })
+      await finishImport(page)
+      expect(card?.data).toMatchObject({ [name]: 25, ...expected })
+    },
+  )
+
   test('adds its sums once, however often its goods are taken out and come back', async () => {
     const page = await openFirstOfTwo(byHand)
     const goods = blockOf(page, 'product')
@@ -868,6 +884,10 @@ describe('a second quotation', () => {
     expect([page.head.data.exchangerate, amounts(feesOf(page))]).toEqual([7.5, fees])
     expect(showConfirmDialog).not.toHaveBeenCalled()
     expect(captions).toHaveBeenCalledWith('common.import_after_saving')
+
+    overlay.hide()
+    await clear(await open({ copy: true }, 'ready', { id: Number(stored?.id) }))
+    await vi.waitFor(() => expect(overlay.content?.text).toBe('common.sums_to_check'))
   })
 
   test('takes the place of the one whose goods were cleared, but of nothing that was written since', async () => {

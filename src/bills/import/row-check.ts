@@ -4,10 +4,10 @@ import { translateKey } from '@/core/translations'
 import { findShownField } from '@/forms/display/shown-field'
 import { readFieldValue } from '@/forms/fields/convert'
 import type { FieldDefinition } from '@/forms/fields/definition'
-import { BillBlock } from '../model/bill-block'
+import type { BillBlock } from '../model/bill-block'
 import type { ImportFieldMapping } from './definitions'
 import type { ImportDetail } from '../model/import-scheme'
-import { isFormer, type ImportNode } from './source-rows'
+import { isFormer } from './source-rows'
 
 /** Why a row may not come in: another one has the same in some fields, or something else where all must agree. */
 interface Clash {
@@ -56,16 +56,18 @@ export function checkImportRowAgainstTable(
 export const foundAgain = new WeakSet<JsonMap>()
 
 /** The former row beside goods that says the same as one that comes: it may be the very one. */
-export function findFormerRow({ table, mappings }: ImportNode, source: JsonMap) {
+export function findFormerRow(
+  { kind, above, table, bill, fields }: BillBlock,
+  mappings: readonly ImportFieldMapping[],
+  source: JsonMap,
+) {
   // What belongs to goods comes and goes with them.
-  if (!(table instanceof BillBlock) || table.kind.goods || table.above || table.isCard) {
-    return undefined
-  }
-  const records = [...table.table.rows.values()]
-    .filter((row) => isFormer(row, table.bill) && !foundAgain.has(row.data))
+  if (kind.goods || above) return undefined
+  const records = [...table.rows.values()]
+    .filter((row) => isFormer(row, bill) && !foundAgain.has(row.data))
     .map(({ data }) => data)
   const all = mappings.map((one) => ({ ...one, exists_check: true, same_check: false }))
-  const clash = checkImportRowAgainstTable(all, source, table.fields, () => records)
+  const clash = checkImportRowAgainstTable(all, source, fields, () => records)
   return clash && records[clash.otherNumber - 1]
 }
 

@@ -65,6 +65,9 @@ export function setUpFields(row: RecordRowModel, setups: FieldSetups) {
     if (linkedField) field.linkedField = row.findFormField(linkedField)
     if (importDetailId) field.importDetailId = importDetailId
     const given = value ?? (isOpen(field, row) ? valueIfEmpty : undefined)
-    if (given !== undefined) field.setFieldValue(typeof given === 'function' ? given(row) : given)
+    if (given === undefined) continue
+    const wanted = typeof given === 'function' ? given(row) : given
+    // A change that was made in an older version of the record is still one.
+    if (!field.assigned || field.value !== wanted) field.setFieldValue(wanted)
   }
 }

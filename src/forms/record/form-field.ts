@@ -226,11 +226,12 @@ export class FormField {
     this.row.announceChange({ field: this })
   }
 
-  /** The same with the field of another version of the record: its value is right already, and still the user's own. */
-  takeOver({ value, typedText, origin: { isEntered, lack } }: FormField) {
+  /** The same with the field of another version of the record: its value is right already, and keeps its origin. */
+  takeOver({ value, typedText, row, origin: { isEntered, cause, lack } }: FormField) {
     this.assign(value)
     this.typedText = typedText
-    this.origin = { ...this.origin, isEntered, lack }
+    const causeHere = cause?.row === row ? this.row.findFormField(cause.field_name) : cause
+    this.origin = { isEntered, cause: causeHere, lack }
     this.row.announceChange({ field: this })
   }
 

@@ -59,7 +59,10 @@ export const followContracts: NonNullable<EditRules['follow']> = (head, { bill }
   recallSums(bill)
 }
 
-/** Fees, discounts and the like are agreed for the goods that they came with. In a stored bill only the user knows for which. */
+/**
+ * Fees, discounts and the like are agreed for the goods that they came with. In a stored bill or a copy only the user knows
+ * for which.
+ */
 export function recallSums(bill: Bill) {
   watch(
     () => countGoneContracts(bill),
@@ -71,7 +74,9 @@ export function recallSums(bill: Bill) {
 }
 
 /** Those of which all stored goods have been taken out. Goods that name none have gone with the last of all. */
-function countGoneContracts({ goods }: Bill) {
+function countGoneContracts({ goods, head }: Bill) {
+  // A copy keeps nothing of what is taken out of it.
+  if (head?.isCopy) return goods?.table.rows.size ? 0 : 1
   const removed = [...(goods?.table.removedRows.values() ?? [])].filter(({ isNew }) => !isNew)
   if (!removed.length) return 0
   const staying = new Set(ownNumbers(goods?.recordsOf() ?? []))
@@ -82,7 +87,7 @@ function countGoneContracts({ goods }: Bill) {
 const tellStored = (block: BillBlock) => [...tellStoredFees(block), ...tellStoredSums(block)]
 
 function tellStoredFees({ kind, isShownInEdit, table, caption }: BillBlock) {
-  const isThere = [...table.rows.values()].some(({ isNew }) => !isNew)
+  const isThere = [...table.rows.values()].some(({ isNew, isCopy }) => !isNew || isCopy)
   return kind.additions && isShownInEdit && isThere ? [caption] : []
 }
 

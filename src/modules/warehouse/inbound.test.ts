@@ -451,9 +451,28 @@ test('goods that a colleague adds meanwhile follow a corrected warehouse, too', 
   await theirs.page.save()
   expect([overlay.snackBar, overlay.content?.text]).toEqual(['', 'common.save_success'])
   await mine.page.save()
-  const goods = mine.page.bill.goods?.recordsOf() ?? []
-  expect(goods.map(({ instorageid }) => instorageid)).toEqual([...mine.rows, added].map(() => '3'))
+  const warehouses = () => mine.page.bill.goods?.recordsOf().map(({ instorageid }) => instorageid)
+  expect(warehouses()).toEqual([...mine.rows, added].map(() => '3'))
   expect(overlay.snackBar).toContain('common.table_field_value_required')
+  // What has followed once still does.
+  enter(mine.page.head, { storageid: '2' })
+  expect(warehouses()).toEqual([...mine.rows, added].map(() => '2'))
+})
+
+test('a choice is still saved when its row is opened again after a save that had to be repeated', async () => {
+  const [mine, theirs] = [await open(purchase, draftId()), await open(purchase, draftId())]
+  enter(mine.rows[0], { isgift: '1' })
+  enter(theirs.page.head, { remark: 'theirs' })
+  await theirs.page.save()
+  server.disturb('purchaseInstore/save', { status: 503 })
+  await mine.page.save()
+  server.disturb('purchaseInstore/save')
+  const { goods } = mine.page.bill
+  const [row] = goods?.table.rows.values() ?? []
+  if (goods && row) await mine.page.edited.prepareRow(goods, row)
+  await mine.page.save()
+  const { rows } = await open(purchase, draftId())
+  expect(rows[0]?.data.isgift).toBe('1')
 })
 
 test('goods that change their warehouse leave their places, and a quick second choice counts alone', async () => {

@@ -200,6 +200,41 @@ test('the rest of a delivery goes into the stored bill with one tap, and once', 
   expect(scan.nextStep).toBe('warehouse.scan_next')
 })
 
+test('what was scanned still counts after a save that failed while a colleague had changed the bill', async () => {
+  const { bill: notice, rows } = makeNotice(inboundNotice)
+  const way = { side: goingIn }
+  const first = await startScanning(inboundBills.purchase, way)
+  await first.read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  await first.read(codeOf(rows[0]), 'scanImportBarcode')
+  expect(await first.scan.runScanImport()).toBe(true)
+  await first.page.save()
+  const [{ page }, theirs] = [
+    await openBill(inboundBills.purchase, first.saved[0]),
+    await openBill(inboundBills.purchase, first.saved[0]),
+  ]
+  const scanFive = async () => {
+    const { edited, bill } = page
+    if (!bill.goods) throw new Error('no goods')
+    const scan = new ScanImport(edited, bill.goods, way)
+    await scan.start()
+    vi.mocked(scanCodeText).mockResolvedValueOnce(`${notice.scheduleno}`)
+    await scan.scanDocumentNumber()
+    vi.mocked(scanCodeText).mockResolvedValueOnce(codeOf(rows[1]))
+    await scan.scanImportBarcode()
+    fieldOf(scan.form, 'quantity').enterText('5')
+    expect(await scan.runScanImport()).toBe(true)
+    return bill.goods.recordsOf().at(-1)?.num
+  }
+  expect(await scanFive()).toBe(5)
+  fieldOf(theirs.page.head, 'remark').enterText('theirs')
+  await theirs.page.save()
+  server.disturb('purchaseInstore/save', { status: 503 })
+  await page.save()
+  server.disturb('purchaseInstore/save')
+  expect(page.head.data.remark).toBe('theirs')
+  expect(await scanFive()).toBe(10)
+})
+
 const ways = {
   notice: { module: inboundBills.purchase, notices: inboundNotice, importKind: 631222 },
   product: { module: inboundBills.other, notices: inboundNotice },
@@ -343,7 +378,7 @@ test('a draft that other programs have stored without places gets them, and its 
   ])
 })
 
-test.each(['yes', 'no'])(
+test.each(['yes', 'no'] as const)(
   'goods that two keepers put into one place have it once, whoever is right: %s',
   async (answer) => {
     const { bill: notice, rows } = makeNotice(inboundNotice)
@@ -372,25 +407,31 @@ test.each(['yes', 'no'])(
   },
 )
 
-test('whoever takes out stored goods to scan them anew hears that he has to save first', async () => {
-  const { bill: notice, rows } = makeNotice(inboundNotice)
-  const first = await startScanning(inboundBills.purchase)
-  await first.read(`${notice.scheduleno}`, 'scanDocumentNumber')
-  await first.read(codeOf(rows[0]), 'scanImportBarcode')
-  await first.scan.goOn()
-  await first.page.save()
-  const { goods, scan, read } = await startScanning(
-    inboundBills.purchase,
-    undefined,
-    first.saved[0],
-  )
-  goods.removeRecords(...goods.table.rows.keys())
-  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
-  await read(codeOf(rows[0]), 'scanImportBarcode')
-  expect(scan.nextStep).toBe('warehouse.import_and_scan')
-  expect(await scan.runScanImport()).toBe(false)
-  expect(overlay.content?.text).toBe('common.import_after_saving')
-})
+test.each(['all', 'some'])(
+  'whoever takes out %s of the stored goods to scan them anew hears that he has to save first',
+  async (much) => {
+    const { bill: notice, rows } = makeNotice(inboundNotice)
+    const first = await startScanning(inboundBills.purchase)
+    await first.read(`${notice.scheduleno}`, 'scanDocumentNumber')
+    await first.read(codeOf(rows[0]), 'scanImportBarcode')
+    await first.scan.goOn()
+    await first.page.save()
+    const { goods, scan, read } = await startScanning(
+      inboundBills.purchase,
+      undefined,
+      first.saved[0],
+    )
+    const [row] = goods.table.rows.values()
+    if (much === 'all') goods.removeRecords(...goods.table.rows.keys())
+    else fieldOf(row, 'num').enterText('5')
+    await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+    await read(codeOf(rows[0]), 'scanImportBarcode')
+    fieldOf(scan.form, 'storageid').setFormFieldValue('3')
+    expect(scan.nextStep).toBe('warehouse.import_and_scan')
+    expect(await scan.runScanImport()).toBe(false)
+    expect(overlay.content?.text).toBe('common.import_after_saving')
+  },
+)
 
 test.each(['company', 'warehouse'])(
   'in a %s without places the rest comes beside what is stored, row by row',

@@ -1,7 +1,7 @@
 import { addDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
-import { idUnder, lacksStoredGoods } from '@/bills/import/source-rows'
+import { idUnder } from '@/bills/import/source-rows'
 import type { OpenBill } from '@/bills/model/block-kind'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { FormField } from '@/forms/record/form-field'
@@ -87,7 +87,7 @@ export function putGoods(
 async function importGoods(
   edited: OpenBill,
   block: BillBlock,
-  { importKind, source, sourceGuid }: ScanLookupResult,
+  { importKind, source, sourceGuid, quantity }: ScanLookupResult,
 ) {
   const { imports } = edited
   if ('product' in source)
@@ -98,7 +98,8 @@ async function importGoods(
   const keepsHead = [...block.table.rows.values()].some(isFromBill)
   const before = withoutEntries(edited.bill.head)
   const result = await imports.importRecords(importKind, { ...source, keepsHead, before })
-  if (result?.missing && lacksStoredGoods(edited.bill)) {
+  // What is left is still in the stored version of this bill.
+  if (result?.missing && quantity) {
     throw new Error(translateKey('common.import_after_saving'))
   }
   if (result?.missing !== 0) throw missingEntries(result?.missing)

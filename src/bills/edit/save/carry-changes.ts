@@ -93,13 +93,11 @@ function replaceAll(
 }
 
 /** Whether the user has written something in a row himself, or has put it in. */
-function hasOwnValues(row: RecordRowModel, former: FormerVersion) {
+function hasOwnValues(row: RecordRowModel, { isCalculated }: FormerVersion) {
   const changed = [...row.loadedValues.keys()].flatMap((name) => row.findFormField(name) ?? [])
-  return row.isNew || row.isUnsaved || changed.some((field) => isOwn(field, former))
+  const isOwn = (field: FormField) => !field.cause && !isCalculated(field)
+  return row.isNew || row.isUnsaved || changed.some(isOwn)
 }
-
-const isOwn = (field: FormField, { isCalculated }: FormerVersion) =>
-  !field.cause && !isCalculated(field)
 
 /** What was emptied stays so, and a choice whose data have not come has to be made again. */
 const isOpen = ({ value, isIncomplete, isUnanswered }: FormField) =>
@@ -129,9 +127,9 @@ function putIn(
   owner?: RecordRowModel,
 ): ImportFieldValue[] {
   const changed = row.fields.filter(
-    (field) => field.assigned && (isOwn(field, former) || isOpen(field)),
+    (field) => field.assigned && (isOpen(field) || !former.isCalculated(field)),
   )
-  // It begins as it did here: what the user has written since still counts as his.
+  // It begins as it did here: what has been written since still counts as such.
   const before = changed.map(({ definition, loadedValue }) => [definition.dataKey, loadedValue])
   const data = { ...row.data, ...Object.fromEntries(before), [block.keyField]: undefined }
   const added = target.addCopy(data, owner)
