@@ -70,28 +70,28 @@ const withoutFields = (part: ImportNode, isLeftOut: (name: string) => boolean): 
 export function fitAmounts(node: ImportNode, bill: Bill, { isFilled }: { isFilled: boolean }) {
   const canAdd = canAddSums(node, bill)
   return changeParts(node, (part) => {
-    const entries = isFilled ? findEntries(findCard(part)) : []
-    if (!hasGoods(bill)) return withoutEntries(part, entries)
-    return withoutEmptyAmounts(entries.length ? withoutAllButSums(part, canAdd) : part)
+    const fitting = isFilled ? withoutEntries(part, canAdd) : part
+    return hasGoods(bill) ? withoutEmptyAmounts(fitting) : fitting
   })
 }
 
-/** Once all goods have gone, only what the user has written stays, and nothing that was agreed for them. */
-function withoutEntries(part: ImportNode, entries: readonly FormField[]) {
-  const fields = entries.flatMap((field) => [field, ...field.keyFields])
-  const own = new Set(fields.map(({ definition }) => definition.dataKey))
-  const others = withoutFields(part, (name) => own.has(name))
-  // A discount that he has typed would be worked out from a rate, or the other way round.
+/** What the user has written himself stays: sums for more goods only come to it. */
+function withoutEntries(part: ImportNode, canAdd: boolean) {
+  const entries = findEntries(findCard(part)).flatMap((field) => [field, ...field.keyFields])
+  if (!entries.length) return part
+  const amounts = amountsOf(part)
+  // Other parts belong together, such as the totals of all goods.
+  if (amounts.every(({ isSum }) => isSum === undefined)) return withoutFields(part, () => true)
+  const added = canAdd ? amounts.filter(isSumOfBoth).map(({ name }) => name) : []
+  const names = entries.map(({ definition }) => definition.dataKey)
+  const own = names.filter((name) => !added.includes(name))
+  const others = withoutFields(part, (name) => own.includes(name))
+  // Whether a discount that he has typed would no longer count is a question for him.
   const isOverruled = amountsOf(others).some(
-    (one) => one.wasSum !== one.isSum && [one.name, rateBeside(one)].some((name) => own.has(name)),
+    (one) =>
+      one.wasSum !== one.isSum && [one.name, rateBeside(one)].some((name) => own.includes(name)),
   )
-  return isOverruled ? withoutFields(part, () => true) : others
-}
-
-/** What the user has written himself stays, with all that follows from it: sums for more goods only come to it. */
-function withoutAllButSums(part: ImportNode, canAdd: boolean) {
-  const sums = canAdd ? amountsOf(part).filter(isSumOfBoth) : []
-  return withoutFields(part, (name) => !sums.some((one) => one.name === name))
+  return isOverruled ? part : others
 }
 
 /** Goods that come without a discount or the like of their own take none from those that are there. */
@@ -185,18 +185,21 @@ export function tellReplacedAmounts(node: ImportNode, bill: Bill): string[] {
         : isRate(name) && hasGoods(bill)
       return isAgreed && next !== former ? [tellReplaced(field, `${former}`, `${next}`)] : []
     })
-    const changesWay = amounts.some(({ former, wasSum, isSum }) => former && wasSum !== isSum)
-    return changesWay ? [...tellChoices(part, card, bill), ...replaced] : replaced
+    const changesWay = amounts.some(
+      ({ field, former, wasSum, isSum }) =>
+        former && wasSum !== isSum && !isUnsaid(field, card, bill),
+    )
+    return changesWay ? [...tellChoices(part, card), ...replaced] : replaced
   })
 }
 
 /** How the amounts are counted from now on, such as by rates in place of sums. */
-function tellChoices(part: ImportNode, card: RecordRowModel, bill: Bill) {
+function tellChoices(part: ImportNode, card: RecordRowModel) {
   const choices = part.table instanceof BillBlock ? part.table.kind.choices : undefined
   const brought = valuesOf(part)
   return Object.entries(choices ?? {}).flatMap(([name, captions]) => {
     const field = card.findFormField(name)
-    if (!field?.is_visible || isUnsaid(field, card, bill) || !(name in brought)) return []
+    if (!field?.is_visible || !(name in brought)) return []
     const [former, next] = [field.value, brought[name]].map((one) => captions[Number(one)])
     const isNew = former && next && former !== next
     return isNew ? [tellReplaced(field, translateKey(former), translateKey(next))] : []

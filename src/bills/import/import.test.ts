@@ -748,18 +748,23 @@ describe('a second quotation', () => {
     expect(card?.data).toMatchObject({ [name]: own, discountamt, commamt: 24 })
   })
 
+  const ownSums = { discountamt: 30, commamt: 5 }
+  const ownRates = { ...agreedNothing, discountrate: 5 }
   test.each([
-    { name: 'commmoneyone', costs: { discountamt: 30, commamt: 5 }, discountamt: 30, commamt: 5 },
-    { name: 'discountamt', costs: { discountrate: 5, caldiscounttype: 0 }, discountamt: 25 },
+    { name: 'commmoneyone', isCleared: true, costs: ownSums, expected: ownSums },
+    { name: 'discountamt', isCleared: true, costs: ownRates, isAsked: true },
+    { name: 'commmoneyone', isCleared: false, costs: ownRates, isAsked: true },
   ])(
-    'brings its own sums where the goods have been cleared, but for what the user has written: $name',
-    async ({ name, costs, ...expected }) => {
+    'brings its terms beside what the user has written, or asks before that no longer counts: %j',
+    async ({ name, isCleared, costs, isAsked = false, expected = { [name]: 25 } }) => {
       const page = await openFirstOfTwo({ ...byHand, ...costs })
       const [card] = blockOf(page, 'cost').table.rows.values()
       card?.findFormField(name)?.enterText('25')
-      await clear(page)
+      if (isCleared) await clear(page)
+      vi.mocked(showConfirmDialog).mockClear().mockResolvedValueOnce('no')
       await page.edited.imports.importRecords(170002, { ids: ['593'] })
       await finishImport(page)
+      expect(showConfirmDialog).toHaveBeenCalledTimes(isAsked ? 1 : 0)
       expect(card?.data).toMatchObject({ [name]: 25, ...expected })
     },
   )

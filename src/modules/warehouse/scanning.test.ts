@@ -728,6 +728,27 @@ test('boxes of goods that lie in several places empty one after the other', asyn
   server.disturb('saleOutstore/code')
 })
 
+test('the next box comes from a warehouse that still has some', async () => {
+  const { bill: notice, rows } = makeNotice(outboundNotice)
+  const { scan, read } = await startScanning(outboundBills.sale)
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  const data = { value: codeOf(rows[0]), id: scan.bill?.id }
+  const found = await currentSession().loadDataList('saleOutstore/code', { data })
+  const locations = [1, 2].map((instorageid) => ({
+    instorageid,
+    locationid: instorageid * 100 + 1,
+    amount: 12,
+  }))
+  server.disturb('saleOutstore/code', answer(found.map((row) => ({ ...row, locations }))))
+  for (const warehouse of ['1', '2']) {
+    await read(codeOf(rows[0]), 'scanImportBarcode')
+    expect(fieldOf(scan.form, 'storageid').value).toBe(warehouse)
+    fieldOf(scan.form, 'quantity').enterText('12')
+    expect(await scan.runScanImport()).toBe(true)
+  }
+  server.disturb('saleOutstore/code')
+})
+
 test.each([
   ['no carton from a few pieces', [10, 500], [0, 20]],
   ['as many as there are', [100, 180], [8, 12]],

@@ -301,7 +301,11 @@ export class ScanImport extends Page {
   /** Where the goods lie, where the last ones went, or that of the whole bill. */
   private likelyWarehouse({ places }: ScanLookupResult) {
     const { storageid } = this.goods.edited.bill.head?.data ?? {}
-    return places[0]?.warehouse || this.lastWarehouse || warehouseKey(storageid) || undefined
+    // What the bill has emptied has nothing for the next box.
+    const hasSome = (place: StockLocationRow) =>
+      this.findStocks([place], place.warehouse).some((limit) => limit > 0)
+    const near = (!this.isComing && places.find(hasSome)) || places[0]
+    return near?.warehouse || this.lastWarehouse || warehouseKey(storageid) || undefined
   }
 
   /** The goods go to the places of the warehouse where such goods lie, or come from there. */
@@ -323,8 +327,11 @@ export class ScanImport extends Page {
   }
 
   /** How many of the found goods places have, in the unit of these. What the bill takes from there already is gone. */
-  private findStocks(places: readonly { place: number; stock: unknown }[]) {
-    const { found, warehouse, goods, isComing, quantity } = this
+  private findStocks(
+    places: readonly { place: number; stock: unknown }[],
+    warehouse = this.warehouse,
+  ) {
+    const { found, goods, isComing, quantity } = this
     if (!found || !goods.places) return []
     const rivals = isComing ? [] : findRivals(found, warehouse, goods)
     const limitIn = limitsBeside(rivals, goods.places)
