@@ -11,7 +11,15 @@ import { sale as saleData } from '../../sample-server/data/modules/sale.ts'
 import { settlement as settlementData } from '../../sample-server/data/modules/settlement.ts'
 import { shipment as shipmentData } from '../../sample-server/data/modules/shipment.ts'
 import { partOf } from '../../tests/unit/bill-parts.ts'
-import { choose, editBill, fieldOf, firstOf, goodsOf, type } from '../../tests/unit/edited-bill.ts'
+import {
+  addGoods,
+  choose,
+  editBill,
+  fieldOf,
+  firstOf,
+  goodsOf,
+  type,
+} from '../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../tests/unit/sample-server.ts'
 import inspection, { inspectionReports } from './inspection'
 import production from './production'
@@ -237,6 +245,18 @@ test.each([
   await theirs.save()
   await mine.save()
   expect(rowsOf('cost')).toMatchObject([{ discountamt: 321 }])
+})
+
+test('goods that are added to a stored order count in its costs, also if it had none', async () => {
+  await signIn('buyer')
+  const begun = await editBill(purchase)
+  await choose(begun.head, 'custname', '余姚市绿源厨具')
+  const { bill, rowsOf } = await save(begun, purchaseData)
+  const order = await editBill(purchase, Number(bill.id))
+  expect(order.isModified).toBe(false)
+  await addGoods(order, { goodscode: 'X1', goodsunit: 'PC', goodsnum: '3', price: '2.5' })
+  await order.save()
+  expect(rowsOf('cost')).toMatchObject([{ productsum: 7.5, contractamt: 7.5 }])
 })
 
 test('what an inspection has found is written down once the inspection is approved', async () => {

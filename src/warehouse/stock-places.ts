@@ -223,13 +223,14 @@ function countUnits<Found extends { limit: number }>(
 const hasEnough = (found: readonly { limit: number }[], quantity: number) =>
   sumDecimals(found.map(({ limit }) => limit)) >= quantity
 
-/** The same in whole units, unless there are enough only with parts of some. */
+/** The same in whole units, unless parts of some are wanted, or there are enough only with these. */
 export function countWholeUnits<Found extends { limit: number }>(
   found: readonly Found[],
   pieces: number,
   quantity: number,
 ) {
-  const [whole, divided] = [countUnits(found, pieces, 1), countUnits(found, pieces, 100)]
+  const divided = countUnits(found, pieces, 100)
+  const whole = Number.isInteger(quantity) ? countUnits(found, pieces, 1) : divided
   return !hasEnough(whole, quantity) && hasEnough(divided, quantity) ? divided : whole
 }
 

@@ -97,8 +97,8 @@ export class EditedBill implements ImportedBill {
       // What the page has filled in by itself is nothing that the user could lose.
       head.applyFormData(Object.fromEntries(others.map(([name]) => [name, head.data[name]])))
       head.isUnsaved = isFilled
-      await this.openCards()
     }
+    await this.openCards()
     await this.prepareCopies()
     if (this.isClosed) this.close()
   }
@@ -195,9 +195,13 @@ export class EditedBill implements ImportedBill {
   /** What formulas and rules find out for the parts with one record doesn't wait for the user to come there. */
   private async openCards() {
     for (const block of this.bill.blocks.filter(({ isCard }) => isCard)) {
+      const { isNew } = this.head
+      // A record that was stored without goods has no costs yet.
+      const isMissed = !isNew && block.isLoaded && !block.table.rows.size && !!block.kind.formulaKey
+      if (!isNew && !isMissed) continue
       await block.load()
       const card = block.openCard()
-      if (card && rulesOfRows(block.kind).follow) await this.prepareRow(block, card)
+      if (card && (isMissed || rulesOfRows(block.kind).follow)) await this.prepareRow(block, card)
     }
   }
 

@@ -1,4 +1,11 @@
-// Amounts and rates of which a bill has one, such as a discount, when more goods come with theirs.
+/**
+ * Amounts and rates of which a bill has one, such as a discount, when goods come with theirs:
+ *
+ * - Sums for goods of their own add up, in one currency.
+ * - What the user has typed stays. If it would no longer count, or would keep from counting what comes, he is asked.
+ * - What was agreed for goods that are there stays where the others bring nothing. Else he is asked.
+ * - What was agreed for goods that have gone gives way.
+ */
 import type { JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { convertFieldValue } from '@/forms/fields/convert'
@@ -21,6 +28,8 @@ interface Amount {
   /** Whether it was agreed as a sum, and stays one with what comes; missing: nobody agrees on it. */
   wasSum: boolean | undefined
   isSum: boolean | undefined
+  /** Both sums are for goods of their own. */
+  isAdded: boolean
 }
 
 /** What the first of the records has, under the names of the fields here. */
@@ -29,23 +38,29 @@ const valuesOf = ({ mappings, rows: [source = {}] }: ImportNode): JsonMap =>
     mappings.map(({ source: name, target, fixed }) => [target, fixed ?? source[name]]),
   )
 
-function amountsOf(part: ImportNode): Amount[] {
+/** Those of a part. `node`: all that comes. */
+function amountsOf(part: ImportNode, node: ImportNode): Amount[] {
   const { table, rows } = part
   const card = findCard(part)
   if (!card || !rows.length || !(table instanceof BillBlock)) return []
+  const { bill, kind } = table
   const brought = valuesOf(part)
   const after = { ...card.data, ...brought }
+  const currency = findCurrency(bill.head)
+  const canAdd = hasGoods(bill) && !(currency && bringsOther(node, currency))
   const fields = card.fields.filter(({ fieldType }) => fieldType === 'ftFloat')
   return fields.map((field) => {
     const name = field.definition.dataKey
-    const isAgreedSum = table.kind.rows?.rules?.[name]?.isAgreedSum
+    const isAgreedSum = kind.rows?.rules?.[name]?.isAgreedSum
+    const [wasSum, isSum] = [isAgreedSum?.(card.data), isAgreedSum?.(after)]
     return {
       name,
       field,
       former: numberIn(field, field.value),
       next: name in brought ? numberIn(field, brought[name]) : undefined,
-      wasSum: isAgreedSum?.(card.data),
-      isSum: isAgreedSum?.(after),
+      wasSum,
+      isSum,
+      isAdded: canAdd && !!wasSum && !!isSum,
     }
   })
 }
@@ -67,131 +82,98 @@ const withoutFields = (part: ImportNode, isLeftOut: (name: string) => boolean): 
 })
 
 /** Leaves out what would take the place of amounts that hold on. `isFilled`: the bill holds already what it says of itself. */
-export function fitAmounts(node: ImportNode, bill: Bill, { isFilled }: { isFilled: boolean }) {
-  const canAdd = canAddSums(node, bill)
-  return changeParts(node, (part) => {
-    const fitting = isFilled ? withoutEntries(part, canAdd) : part
-    return hasGoods(bill) ? withoutEmptyAmounts(fitting) : fitting
+export const fitAmounts = (node: ImportNode, bill: Bill, { isFilled }: { isFilled: boolean }) =>
+  changeParts(node, (part) => {
+    const entries = isFilled ? findEntries(findCard(part)) : []
+    if (!entries.length && !hasGoods(bill)) return part
+    const amounts = amountsOf(part, node)
+    const isAgreed = amounts.some(({ isSum }) => isSum !== undefined)
+    // Other parts belong together, such as the totals of all goods.
+    if (entries.length && !isAgreed) return withoutFields(part, () => true)
+    const empty = amounts.filter(({ next }) => !next).map(({ name }) => name)
+    // Who brings no amounts doesn't say either how they are counted.
+    const saysNothing = isAgreed && empty.length === amounts.length
+    const terms = saysNothing ? withoutFields(part, (name) => !empty.includes(name)) : part
+    const typed = entries.flatMap((field) => [field, ...field.keyFields])
+    const own = typed
+      .map(({ definition }) => definition.dataKey)
+      .filter((name) => !givesWay(name, terms, node))
+    const isLeft = (name: string) => hasGoods(bill) && !isRate(name) && empty.includes(name)
+    return withoutFields(terms, (name) => own.includes(name) || isLeft(name))
+  })
+
+/** Whether what the user has typed would not count with what comes, or that not with it, or both are added up. */
+function givesWay(name: string, part: ImportNode, node: ImportNode) {
+  const rest = withoutFields(part, (one) => one === name)
+  const ways = amountsOf(rest, node).map(({ isSum }) => isSum)
+  return amountsOf(part, node).some((one, index) => {
+    const isOverruled = one.wasSum !== one.isSum && [one.name, rateBeside(one)].includes(name)
+    return isOverruled || one.isSum !== ways[index] || (one.isAdded && one.name === name)
   })
 }
 
-/** What the user has written himself stays: sums for more goods only come to it. */
-function withoutEntries(part: ImportNode, canAdd: boolean) {
-  const entries = findEntries(findCard(part)).flatMap((field) => [field, ...field.keyFields])
-  if (!entries.length) return part
-  const amounts = amountsOf(part)
-  // Other parts belong together, such as the totals of all goods.
-  if (amounts.every(({ isSum }) => isSum === undefined)) return withoutFields(part, () => true)
-  const added = canAdd ? amounts.filter(isSumOfBoth).map(({ name }) => name) : []
-  const names = entries.map(({ definition }) => definition.dataKey)
-  const own = names.filter((name) => !added.includes(name))
-  const others = withoutFields(part, (name) => own.includes(name))
-  // Whether a discount that he has typed would no longer count is a question for him.
-  const isOverruled = amountsOf(others).some(
-    (one) =>
-      one.wasSum !== one.isSum && [one.name, rateBeside(one)].some((name) => own.includes(name)),
-  )
-  return isOverruled ? part : others
-}
-
-/** Goods that come without a discount or the like of their own take none from those that are there. */
-function withoutEmptyAmounts(part: ImportNode) {
-  const amounts = amountsOf(part)
-  const empty = amounts.filter(({ next }) => !next).map(({ name }) => name)
-  // They would only say that such sums are to follow from rates, of which they have none either.
-  const saysNothing =
-    empty.length === amounts.length && amounts.some(({ wasSum, isSum }) => wasSum && !isSum)
-  return withoutFields(part, (name) => !isRate(name) && (saysNothing || empty.includes(name)))
-}
-
-/**
- * What the amounts will be: sums that were agreed for goods add up, and what follows from rates does so from all goods.
- * `notes` take up what only the user can check.
- */
+/** What the amounts will be. What follows from rates does so from all goods. `notes` take up what only the user can check. */
 export function countAmounts(node: ImportNode, bill: Bill, sums: AgreedSums, notes: string[]) {
   const record = keyOfRecord(node)
-  const canAdd = canAddSums(node, bill)
-  return changeParts(node, (part) =>
-    withAddedSums(withoutResults(part), { record, canAdd, sums, notes }),
-  )
-}
-
-function withoutResults(part: ImportNode) {
-  const card = findCard(part)
-  const rules = part.table instanceof BillBlock ? part.table.kind.rows?.rules : undefined
-  const causes = Object.entries(rules ?? {}).filter(([, { isCalculation }]) => isCalculation)
-  // Who may not see all that it is worked out from gets it as it is.
-  if (!causes.every(([name]) => card?.findFormField(name))) return part
-  const results = amountsOf(part).filter(({ isSum }) => isSum === false)
-  return withoutFields(part, (name) => results.some((one) => one.name === name))
-}
-
-interface AddingUp {
-  record: string
-  canAdd: boolean
-  sums: AgreedSums
-  notes: string[]
-}
-
-function withAddedSums(part: ImportNode, { record, canAdd, sums, notes }: AddingUp): ImportNode {
-  const { table, mappings } = part
-  const card = findCard(part)
-  if (!card || !(table instanceof BillBlock)) return part
-  // If these goods were there before, its sums can hold theirs already.
-  const isUnsure = table.isShownInEdit && isFormer(card, table.bill)
-  const added = new Map<string, string>()
-  for (const amount of amountsOf(part)) {
-    const { name, field, former, next, isSum } = amount
-    if (!isSum || next === undefined) continue
-    if (!canAdd || !isSumOfBoth(amount)) {
-      sums.replace(table, field, record, next)
-      continue
+  return changeParts(node, (part) => {
+    const { table } = part
+    const card = findCard(part)
+    if (!card || !(table instanceof BillBlock)) return part
+    // If these goods were there before, its sums can hold theirs already.
+    const isUnsure = table.isShownInEdit && isFormer(card, bill)
+    const added = new Map<string, string>()
+    const amounts = amountsOf(part, node)
+    for (const { name, field, former, next, isSum, isAdded } of amounts) {
+      if (!isSum || next === undefined) continue
+      if (!isAdded) {
+        sums.replace(table, field, record, next)
+        continue
+      }
+      const sum = sums.add(table, field, record, next)
+      added.set(name, `${sum}`)
+      const mayRepeat = isUnsure && field.is_visible && Number(field.loadedValue) && sum !== former
+      if (mayRepeat) notes.push(tellReplaced(field, `${former}`, `${sum}`))
     }
-    const sum = sums.add(table, field, record, next)
-    added.set(name, `${sum}`)
-    const mayRepeat = isUnsure && field.is_visible && Number(field.loadedValue) && sum !== former
-    if (mayRepeat) notes.push(tellReplaced(field, `${former}`, `${sum}`))
-  }
-  return {
-    ...part,
-    mappings: mappings.map((one) => ({ ...one, fixed: added.get(one.target) ?? one.fixed })),
-  }
+    const results = seesCauses(table, card) ? amounts.filter(({ isSum }) => isSum === false) : []
+    const { mappings } = withoutFields(part, (name) => results.some((one) => one.name === name))
+    return {
+      ...part,
+      mappings: mappings.map((one) => ({ ...one, fixed: added.get(one.target) ?? one.fixed })),
+    }
+  })
 }
 
-function canAddSums(node: ImportNode, bill: Bill) {
-  const currency = findCurrency(bill.head)
-  return hasGoods(bill) && !(currency && bringsOther(node, currency))
-}
-
-const isSumOfBoth = ({ wasSum, isSum }: Amount) => !!wasSum && !!isSum
+/** Who may not see all that amounts are worked out from gets them as they are. */
+const seesCauses = ({ kind }: BillBlock, card: RecordRowModel) =>
+  Object.entries(kind.rows?.rules ?? {}).every(
+    ([name, { isCalculation }]) => !isCalculation || card.findFormField(name),
+  )
 
 /** What those of the records would replace. */
-export function tellReplacedAmounts(node: ImportNode, bill: Bill): string[] {
-  const isAdded = canAddSums(node, bill) ? isSumOfBoth : () => false
-  return node.below.flatMap((part) => {
+export const tellReplacedAmounts = (node: ImportNode, bill: Bill): string[] =>
+  node.below.flatMap((part) => {
     const card = findCard(part)
     if (!card || sumsUpGoods(part)) return []
-    const amounts = amountsOf(part)
+    const amounts = amountsOf(part, node)
+    // What the form proposes for each new bill was agreed with nobody, nor was what goods that have gone have left.
+    const isSaid = ({ field: { assigned, isChangedByUser }, former }: Amount) =>
+      !!former && (!card.isNew || card.isCopy || (assigned && (isChangedByUser || hasGoods(bill))))
     // Nothing follows from the rate beside a sum.
-    const sums = amounts.filter((one) => one.former && isSumOfBoth(one))
+    const sums = amounts.filter(({ former, wasSum, isSum }) => former && wasSum && isSum)
     const idle = new Set(sums.map(rateBeside).filter(isRate))
     const replaced = amounts.flatMap((amount) => {
-      const { name, field, former, next = former, wasSum, isSum } = amount
+      const { name, field, former, next = former, wasSum, isSum, isAdded } = amount
       // What follows from a rate is only known with all goods.
-      if (!field.is_visible || idle.has(name) || isAdded(amount) || isSum === false) return []
+      if (!field.is_visible || idle.has(name) || isAdded || isSum === false) return []
       // An amount comes for its own goods, but a rate would hold for those that are there, too.
       const isAgreed = former
-        ? !field.isWorkedOut && wasSum !== false && !isUnsaid(field, card, bill)
+        ? !field.isWorkedOut && wasSum !== false && isSaid(amount)
         : isRate(name) && hasGoods(bill)
       return isAgreed && next !== former ? [tellReplaced(field, `${former}`, `${next}`)] : []
     })
-    const changesWay = amounts.some(
-      ({ field, former, wasSum, isSum }) =>
-        former && wasSum !== isSum && !isUnsaid(field, card, bill),
-    )
+    const changesWay = amounts.some((one) => one.wasSum !== one.isSum && isSaid(one))
     return changesWay ? [...tellChoices(part, card), ...replaced] : replaced
   })
-}
 
 /** How the amounts are counted from now on, such as by rates in place of sums. */
 function tellChoices(part: ImportNode, card: RecordRowModel) {
@@ -209,10 +191,3 @@ function tellChoices(part: ImportNode, card: RecordRowModel) {
 /** Such sums take up the goods that come. */
 const sumsUpGoods = ({ table }: ImportNode) =>
   table instanceof BillBlock && !!table.kind.rows?.follow
-
-/** What the form proposes for each new bill was agreed with nobody, nor was what goods that have gone have left. */
-const isUnsaid = (
-  { assigned, isChangedByUser }: FormField,
-  { isNew, isCopy }: RecordRowModel,
-  bill: Bill,
-) => isNew && !isCopy && (!assigned || (!isChangedByUser && !hasGoods(bill)))

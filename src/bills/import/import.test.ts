@@ -769,6 +769,35 @@ describe('a second quotation', () => {
     },
   )
 
+  const both = { caldiscounttype: 0, discountrate: 5 }
+  const none = { ...both, discountrate: 0 }
+  test.each([
+    { name: 'caldiscounttype', own: 3, isCleared: true, costs: both, expected: both },
+    {
+      name: 'caldiscounttype',
+      own: 3,
+      isCleared: false,
+      costs: both,
+      isAsked: true,
+      expected: both,
+    },
+    { name: 'discountamt', own: 25, isCleared: true, costs: none, expected: { discountamt: 25 } },
+  ])(
+    'has its discount counted however the user had chosen, and takes none away: %j',
+    async ({ name, own, isCleared, costs, isAsked = false, expected }) => {
+      const page = await openFirstOfTwo({ ...byHand, ...agreedNothing, ...costs })
+      const [card] = blockOf(page, 'cost').table.rows.values()
+      if (isCleared) await clear(page)
+      card?.findFormField(name)?.enterValue(own)
+      vi.mocked(showConfirmDialog).mockClear().mockResolvedValueOnce('yes')
+      await page.edited.imports.importRecords(170002, { ids: ['593'] })
+      await finishImport(page)
+      expect(showConfirmDialog).toHaveBeenCalledTimes(isAsked ? 1 : 0)
+      expect(card?.data).toMatchObject(expected)
+      expect(card?.data.discountamt).toBeGreaterThan(0)
+    },
+  )
+
   test('adds its sums once, however often its goods are taken out and come back', async () => {
     const page = await openFirstOfTwo(byHand)
     const goods = blockOf(page, 'product')

@@ -46,6 +46,11 @@ export class LeftGoods {
     }
   }
 
+  /** How many of the goods there were when they came. */
+  before(guid: string) {
+    return this.taken.get(guid)?.left
+  }
+
   /** Answers whether the bill may be saved. Who takes more than there ever were means it. */
   async confirm({ goods: block }: Bill, signal?: AbortSignal) {
     if (!block?.table.rows.size) return true

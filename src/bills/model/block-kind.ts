@@ -47,6 +47,8 @@ export interface OpenBill {
     importRecords(kind: number, source: ImportSource): Promise<ImportResult | undefined>
     /** Whether the bill holds already what it says of itself: it is stored, a copy, or made from another one. */
     readonly isFilled: boolean
+    /** How many goods of another bill there were when they came from there. */
+    readonly left: { before(guid: string): number | undefined }
   }
   readonly rules: { takeUpImport(write: () => void): void } | undefined
   prepareRow(block: BillBlock, row: RecordRowModel): Promise<void>

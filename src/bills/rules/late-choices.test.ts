@@ -100,6 +100,18 @@ test('what a module lets follow from a product comes after the data of the produ
   expect(names).toEqual([row.data.goodscname])
 })
 
+test('goods of another product are counted in its own unit', async () => {
+  const page = await editBill(sale)
+  const row = await addGoods(page)
+  for (const code of ['K1001', 'K1091']) {
+    await choose(row, 'goodscode', code)
+    await row.settle()
+  }
+  type(row, { goodsnum: '3' })
+  await row.runBeforeSaveHooks()
+  expect(row.data).toMatchObject({ goodsunit: 'SET', stdunit: 'SET', unitrate: 1, stdnum: 3 })
+})
+
 test('another product brings its price, also if its size is confirmed before its data come', async () => {
   const page = await editBill(sale, 2986)
   await choose(page.head, 'moneykindid', 'USD')

@@ -33,8 +33,8 @@ export function installUnitConversion(
     isSaidAhead = row.isWaiting
     void row.settle().then(() => (isSaidAhead = false))
   }
-  const takeUnit = () => {
-    if (!valueOf('stdunit')) fieldOf('stdunit')?.setFormFieldValue(valueOf(unit))
+  const takeUnit = ({ isBrought = false } = {}) => {
+    if (isBrought || !valueOf('stdunit')) fieldOf('stdunit')?.setFormFieldValue(valueOf(unit))
     const isStandard = valueOf(unit) === valueOf('stdunit') && !said.has(unitWithRate())
     if (isStandard && valueOf('unitrate') !== 1) fieldOf('unitrate')?.setFormFieldValue(1)
   }
@@ -82,7 +82,8 @@ export function installUnitConversion(
     if (name === unit && field.cause && isSaidAhead) said.add(unitWithRate())
     // Half a word is no unit, and those of a product may be on their way: then it is taken when the row is saved.
     const isOpen = field.isBeingTyped || (!field.cause && row.isWaiting)
-    if (name === unit && !isOpen) takeUnit()
+    // Another product has another standard unit. One that comes with it is written last.
+    if (name === unit && !isOpen) takeUnit({ isBrought: !!field.cause })
   })
   // These changes have come from an older version of the record.
   if (fieldOf('unitrate')?.isChangedByUser) said.add(unitWithRate())

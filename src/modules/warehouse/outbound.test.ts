@@ -204,6 +204,7 @@ test.each([
   ['leave from where there are whole ones', [100, 100], 10, [8, 2]],
   ['are put together where there are enough only so', [30, 30], 5, [2.5, 2.5]],
   ['that are too few stay whole', [30, 30], 6, [2, 2]],
+  ['of which only a part is wanted are opened in one place', [30, 120], 2.5, [2.5, 0]],
 ])('cartons %s', async (_case, amounts, goodsnum, expected) => {
   layOut('otherOutstore/storage', amounts)
   const { row, taken } = await openWithGoods(1, '1')

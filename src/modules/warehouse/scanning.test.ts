@@ -142,6 +142,12 @@ test('boxes are scanned into an inbound bill one after the other', async () => {
     'public.product_not_found',
   ])
 
+  // Nor does another number, before somebody says that the goods may go.
+  vi.mocked(showConfirmDialog).mockResolvedValueOnce('no')
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  expect(scan.found?.code).toBe(codeOf(first))
+  vi.mocked(scanCodeText).mockReset()
+
   // One tap puts the goods in and goes on to the next box.
   vi.mocked(scanCodeText).mockResolvedValueOnce(codeOf(second))
   await scan.goOn()
@@ -199,6 +205,26 @@ test('the rest of a delivery goes into the stored bill with one tap, and once', 
   expect(goods.recordsOf().map(({ num }) => num)).toEqual([quantity])
   expect(scan.nextStep).toBe('warehouse.scan_next')
 })
+
+test.each([{ loseAnswer: true }, { status: 503 }])(
+  'the rest is still expected after a first save that had no answer: %o',
+  async (disturbance) => {
+    const { bill: notice, rows } = makeNotice(inboundNotice)
+    const quantity = Number(rows[0]?.goodsnum)
+    const { page, scan, read } = await startScanning(inboundBills.purchase)
+    await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+    for (const expected of [quantity, quantity - 5, quantity - 10]) {
+      await read(codeOf(rows[0]), 'scanImportBarcode')
+      expect(scan.found?.quantity).toBe(expected)
+      fieldOf(scan.form, 'quantity').enterText('5')
+      expect(await scan.runScanImport()).toBe(true)
+      if (expected < quantity) continue
+      server.disturb('purchaseInstore/save', disturbance)
+      await page.save()
+      server.disturb('purchaseInstore/save')
+    }
+  },
+)
 
 test('what was scanned still counts after a save that failed while a colleague had changed the bill', async () => {
   const { bill: notice, rows } = makeNotice(inboundNotice)
@@ -687,7 +713,11 @@ test('goods leave from where they lie, and no more than there are', async () => 
   await read(`${notice.scheduleno}`, 'scanDocumentNumber')
   await read(codeOf(rows[0]), 'scanImportBarcode')
   const [place] = scan.places
-  expect(Number(place?.data.stock)).toBeGreaterThan(0)
+  const stock = Number(place?.data.stock)
+  expect(stock).toBeGreaterThan(0)
+  fieldOf(scan.form, 'quantity').enterText(`${stock + 1}`)
+  expect(await scan.runScanImport()).toBe(false)
+  expect(overlay.content?.text).toBe('public.quantity_does_not_match')
   fieldOf(place, 'quantity').enterText('7')
   expect(await scan.runScanImport()).toBe(true)
   const [row] = goods.recordsOf()
@@ -768,12 +798,18 @@ test.each([
   }))
   server.disturb('saleOutstore/code', answer([{ ...found, locations }]))
   await read(codeOf(rows[0]), 'scanImportBarcode')
-  server.disturb('saleOutstore/code')
   expect(scan.places.map((place) => place.data.quantity)).toEqual(taken)
   expect(await scan.runScanImport()).toBe(true)
   expect(goods.recordsOf()).toMatchObject([{ goodsnum: 20, stdnum: 240 }])
   const left = places?.recordsOf().map(({ stocknum }) => stocknum)
   expect(left).toEqual(taken.filter(Boolean))
+
+  // A notice that is used up no longer tells how many pieces a carton has.
+  server.disturb('import/data', answer([]))
+  await read(codeOf(rows[0]), 'scanImportBarcode')
+  fieldOf(scan.form, 'quantity').enterText('1')
+  expect(scan.places[0]?.data.quantity).toBeFalsy()
+  for (const path of ['saleOutstore/code', 'import/data']) server.disturb(path)
 })
 
 test('goods leave the warehouse that was scanned, and not that of the bill', async () => {
@@ -1127,7 +1163,7 @@ test.each([
 
 test('incoming goods are offered the place where such goods lie, also where nobody says how many come', async () => {
   const { bill: notice } = makeNotice(inboundNotice)
-  const { scan, read } = await startScanning(inboundBills.purchase)
+  const { goods, scan, read } = await startScanning(inboundBills.purchase)
   await read(`${notice.scheduleno}`, 'scanDocumentNumber')
   const path = 'purchaseInstore/code'
   const offered = async (...locations: readonly JsonMap[]) => {
@@ -1141,8 +1177,36 @@ test('incoming goods are offered the place where such goods lie, also where nobo
   const known = { instorageid: 2, locationid: 202, amount: 5 }
   expect(await offered(known)).toEqual(['2', '202'])
   // What lies nowhere yet goes where the last goods went.
+  goods.addRecord({ instorageid: '2' })
   const [warehouse] = await offered({ instorageid: 0, locationid: 0, amount: 0 })
   expect(warehouse).toBe('2')
+})
+
+test('the next box of the same goods goes where the last one went, also after a save', async () => {
+  const { bill: notice, rows } = makeNotice(inboundNotice)
+  const [code, other] = rows.map(codeOf)
+  const open = async (id?: number) => {
+    const opened = await startScanning(inboundBills.purchase, undefined, id)
+    await opened.read(`${notice.scheduleno}`, 'scanDocumentNumber')
+    return opened
+  }
+  const offered = async ({ scan, read }: Awaited<ReturnType<typeof open>>) => {
+    await read(`${other}`, 'scanImportBarcode')
+    await read(`${code}`, 'scanImportBarcode')
+    const [{ data } = {}] = scan.places
+    return [fieldOf(scan.form, 'storageid').value, data?.locationid]
+  }
+  const opened = await open()
+  const { page, saved, scan } = opened
+  const [warehouse] = await offered(opened)
+  const chosen = warehouse === '1' ? ['2', '204'] : ['1', '104']
+  fieldOf(scan.form, 'storageid').setFormFieldValue(chosen[0])
+  fieldOf(scan.form, 'quantity').enterText('5')
+  fieldOf(scan.places[0], 'locationid').setFormFieldValue(chosen[1])
+  expect(await scan.runScanImport()).toBe(true)
+  expect(await offered(opened)).toEqual(chosen)
+  await page.save()
+  expect(await offered(await open(saved[0]))).toEqual(chosen)
 })
 
 test('an article of the stock is scanned into a movement with its place', async () => {

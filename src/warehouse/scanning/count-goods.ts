@@ -1,5 +1,5 @@
 // How many of the scanned goods a bill has, and which of its rows takes more of them.
-import { sumDecimals } from '@/core/decimals'
+import { addDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { idUnder } from '@/bills/import/source-rows'
 import type { OpenBill } from '@/bills/model/block-kind'
@@ -7,7 +7,7 @@ import type { BillBlock } from '@/bills/model/bill-block'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { isUndivided, placedIn, placesOf, sumOf, warehouseKey, type StockSide } from '../places'
 import { areMoved } from '../standing'
-import type { ScanLookupResult } from './look-up'
+import type { ScanLookupResult, StockLocationRow } from './look-up'
 
 /** The goods of a bill that codes are scanned into. */
 export interface ScannedGoods {
@@ -47,13 +47,32 @@ function isExpected(row: RecordRowModel, { block, side, places }: ScannedGoods) 
   return row.isNew && !row.findFormField(side.quantity)?.assigned && !isPlacedByUser
 }
 
+/** Where goods can be put: beside those that the bill has of them, beside others like them, or where its last goods are. */
+export function findRoom(
+  found: ScanLookupResult,
+  { block, side, places }: ScannedGoods,
+): StockLocationRow[] {
+  const placeOf = (row: RecordRowModel) => {
+    const { locationid, storagestdunit } = (places && placesOf(places, row).at(-1)?.data) ?? {}
+    const warehouse = warehouseKey(row.data[side.warehouse])
+    return { warehouse, place: Number(locationid) || 0, stock: 0, unit: textOf(storagestdunit) }
+  }
+  const rows = [...block.table.rows.values()].toReversed()
+  const own = rows.filter(({ data }) => isFrom(found)(data))
+  return [...own.map(placeOf), ...found.places, ...rows.map(placeOf)]
+}
+
 /** The other bill says how many are left beside those stored here, and knows nothing of what has changed since. */
 export function countLeft(found: ScanLookupResult, goods: ScannedGoods) {
   if (found.quantity === undefined) return undefined
-  const { block, side } = goods
+  const { edited, block, side } = goods
+  const rows = countGoods(found, goods)
+  // After a save without an answer nobody can tell whether the other bill has counted them already.
+  const isOpen = rows.some(({ row }) => row.mayBeStored)
+  const before = isOpen ? edited.imports.left.before(found.sourceGuid) : undefined
   const stored = sumOf(block.storedRecords.filter(isFrom(found)), side.quantity)
-  const there = sumOf(countGoods(found, goods), 'there')
-  return Math.max(sumDecimals([found.quantity, stored, -there]), 0)
+  const all = before ?? addDecimals(found.quantity, stored)
+  return Math.max(addDecimals(all, -sumOf(rows, 'there')), 0)
 }
 
 /** The row that the scanned goods go into; undefined: they get a new one. */

@@ -1,5 +1,4 @@
-import { markRaw } from 'vue'
-import { addDecimals, formatNumberText, sumDecimals } from '@/core/decimals'
+import { formatNumberText, sumDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { asQuestion, translateKey, withCaption } from '@/core/translations'
 import type { OpenBill } from '@/bills/model/block-kind'
@@ -20,7 +19,14 @@ import { goingIn, isUndivided, placesBelow, sumOf, warehouseKey, type StockSide 
 import { countWholeUnits, limitsBeside, settleDifference, spread } from '../stock-places'
 import { loadStorageFilter } from '../storage-filter'
 import { applyScannedQuantity } from './apply-scan'
-import { countGoods, countLeft, findRivals, findRowFor, type ScannedGoods } from './count-goods'
+import {
+  countGoods,
+  countLeft,
+  findRivals,
+  findRoom,
+  findRowFor,
+  type ScannedGoods,
+} from './count-goods'
 import {
   lookUpScannedCode,
   findPieces,
@@ -141,6 +147,7 @@ export class ScanImport extends Page {
   /** Nothing changes unless the number leads to a bill. */
   async scanDocumentNumber() {
     const { session, moduleName } = this
+    if (!(await this.confirmCancel())) return
     const number = await scanCodeText()
     const bill = number && (await lookUp(() => findScanImportConfig(session, moduleName, number)))
     if (bill === undefined) showInfoToast(translateKey('public.please_configure_first'))
@@ -181,7 +188,8 @@ export class ScanImport extends Page {
     if (location) location.filterValue = owner
     // What lies in no place of its warehouse leaves from none.
     const isInNone = !this.isComing && place === 0
-    location?.setFieldValue(isInNone ? place : place || this.firstPlaceOf(owner))
+    const [first] = location?.dictionary?.filterDictionaryItems(owner) ?? []
+    location?.setFieldValue(isInNone ? place : place || first?.key)
     row.findFormField(quantityField)?.setFieldValue(quantity)
     this.showStock(row, owner)
     row.onFieldChange(({ field }) => {
@@ -197,10 +205,9 @@ export class ScanImport extends Page {
     const here = this.found?.places.filter(
       (other) => other.warehouse === warehouse && `${other.place}` === key,
     )
-    const stock = here?.length ? here.map((place) => place.stock).reduce(addDecimals) : undefined
-    row
-      .findFormField(stockField)
-      ?.setFieldValue(stock === undefined ? stock : formatNumberText(stock))
+    const stocks = here?.map(({ stock }) => stock) ?? []
+    const text = stocks.length ? formatNumberText(sumDecimals(stocks)) : undefined
+    row.findFormField(stockField)?.setFieldValue(text)
     row.data.unit = here?.[0]?.unit
   }
 
@@ -209,7 +216,7 @@ export class ScanImport extends Page {
     this.places = this.places.filter((other) => other !== row)
   }
 
-  /** Answers whether the sheet may close. */
+  /** Answers whether goods that aren't in yet may go. */
   async confirmCancel() {
     if (!this.found || !this.fieldOf(quantityField)?.text) return true
     const question = asQuestion(translateKey('customer.whether_to_cancel'))
@@ -226,9 +233,7 @@ export class ScanImport extends Page {
       showInfoToast(problem)
       return !problem && !!found && this.book(found)
     }
-    const isDone = await runOperation(work, {
-      done: translateKey('public.import_successful'),
-    })
+    const isDone = await runOperation(work, { done: translateKey('public.import_successful') })
     this.isBusy = false
     if (isDone) this.resetForNextCode()
     return isDone
@@ -262,8 +267,7 @@ export class ScanImport extends Page {
       const goods = withCaption('public.barcode', found.code)
       return `${goods} ${translateKey('public.inconsistent_number_sources')}`
     }
-    const placed = places.reduce((sum, row) => addDecimals(sum, readPlace(row).quantity), 0)
-    const isPlaced = !places.length || placed === quantity
+    const isPlaced = !places.length || this.placed === quantity
     return isPlaced ? '' : translateKey('public.quantity_does_not_match')
   }
 
@@ -283,12 +287,16 @@ export class ScanImport extends Page {
   }
 
   private async findWhatIsLeft(found: ScanLookupResult): Promise<ScanLookupResult> {
+    const { goods, isComing } = this
+    const rows = countGoods(found, goods).map(({ row }) => row)
     // Where goods of an import lie, and how many, can still be on its way.
-    await Promise.all(countGoods(found, this.goods).map(({ row }) => row.settle()))
-    // Only goods that leave their places need as many as lie there.
-    const isTaken = !this.isComing && this.goods.places
-    const pieces = isTaken ? await findPieces(this.session, found) : undefined
-    return { ...found, quantity: countLeft(found, this.goods), pieces }
+    await Promise.all(rows.map((row) => row.settle()))
+    const quantity = countLeft(found, goods)
+    if (isComing) return { ...found, quantity, places: findRoom(found, goods) }
+    // Only goods that leave their places need as many as lie there. The user can have chosen another unit.
+    const known = Number(rows[0]?.data.unitrate)
+    const pieces = known || (goods.places && (await findPieces(this.session, found)))
+    return { ...found, quantity, pieces }
   }
 
   /** What the bill expects, as far as it is left. */
@@ -298,32 +306,27 @@ export class ScanImport extends Page {
     return known.length ? Math.min(...known) : undefined
   }
 
-  /** Where the goods lie, where the last ones went, or that of the whole bill. */
+  /** Where the goods lie or can go, or that of the whole bill. */
   private likelyWarehouse({ places }: ScanLookupResult) {
     const { storageid } = this.goods.edited.bill.head?.data ?? {}
     // What the bill has emptied has nothing for the next box.
     const hasSome = (place: StockLocationRow) =>
       this.findStocks([place], place.warehouse).some((limit) => limit > 0)
-    const near = (!this.isComing && places.find(hasSome)) || places[0]
-    return near?.warehouse || this.lastWarehouse || warehouseKey(storageid) || undefined
+    const near = (!this.isComing && places.find(hasSome)) || places.find((one) => one.warehouse)
+    return near?.warehouse || warehouseKey(storageid) || undefined
   }
 
   /** The goods go to the places of the warehouse where such goods lie, or come from there. */
   private selectWarehouse() {
     this.places = []
     const { found, warehouse, hasPlaces, isComing, quantity } = this
-    if (!found || !warehouse) return
-    this.lastWarehouse = warehouse
-    if (!hasPlaces) return
+    if (!found || !warehouse || !hasPlaces) return
     const known = found.places.filter((place) => place.warehouse === warehouse)
+    // How much lies in a place doesn't tell how much more goes there.
+    const room = known.find(({ place }) => place)
+    if (isComing) return this.addSlotRow(room, quantity || undefined)
     const taken = spread(quantity, this.findStocks(known))
-    // There is room for more than lies there.
-    const open = taken.reduce((rest, number) => addDecimals(rest, -number), quantity)
-    if (isComing && taken[0] !== undefined) taken[0] = addDecimals(taken[0], open)
-    for (const [index, place] of known.entries()) {
-      if (taken[index] || !isComing) this.addSlotRow(place, taken[index])
-    }
-    if (isComing && !this.places.length) this.addSlotRow(known[0], quantity || undefined)
+    for (const [index, place] of known.entries()) this.addSlotRow(place, taken[index])
   }
 
   /** How many of the found goods places have, in the unit of these. What the bill takes from there already is gone. */
@@ -331,30 +334,19 @@ export class ScanImport extends Page {
     places: readonly { place: number; stock: unknown }[],
     warehouse = this.warehouse,
   ) {
-    const { found, goods, isComing, quantity } = this
+    const { found, goods, quantity } = this
     if (!found || !goods.places) return []
-    const rivals = isComing ? [] : findRivals(found, warehouse, goods)
-    const limitIn = limitsBeside(rivals, goods.places)
+    const limitIn = limitsBeside(findRivals(found, warehouse, goods), goods.places)
     const stocks = places.map(({ place, stock }) => ({
       limit: limitIn({ locationid: place, amount: stock }),
     }))
     return countWholeUnits(stocks, found.pieces ?? 1, quantity).map(({ limit }) => limit)
   }
 
-  private lastWarehouse = ''
-  private readonly lastPlaces = markRaw(new Map<string, string>())
-
-  /** Whoever puts boxes away stands where he has put the last one. */
-  private firstPlaceOf(warehouse: string) {
-    const known = this.lastPlaces.get(warehouse)
-    const places = dictionaryCache().getCachedDictionary('Dict_Location')
-    return known ?? places?.filterDictionaryItems(warehouse)[0]?.key
-  }
-
   /** Nobody needs to say twice how many there are: the places settle the difference among them. */
   private fillPlaces(quantity: number) {
     const places = this.places.map(readPlace)
-    const stocks = this.isComing || places.length < 2 ? [] : this.findStocks(places)
+    const stocks = this.isComing ? [] : this.findStocks(places)
     const limited = places.map(({ quantity: chosen }, index) => ({
       chosen,
       limit: stocks[index] ?? quantity,
@@ -365,15 +357,14 @@ export class ScanImport extends Page {
   }
 
   private sumSlotQuantities() {
-    const sum = this.places.reduce((total, row) => addDecimals(total, readPlace(row).quantity), 0)
-    this.fieldOf(quantityField)?.setFieldValue(sum)
+    this.fieldOf(quantityField)?.setFieldValue(this.placed)
+  }
+
+  private get placed() {
+    return sumOf(this.places.map(readPlace), 'quantity')
   }
 
   private resetForNextCode() {
-    for (const row of this.places) {
-      const place = textOf(row.data[placeField])
-      if (Number(place) && this.warehouse) this.lastPlaces.set(this.warehouse, place)
-    }
     this.found = undefined
     this.places = []
     for (const field of this.form.fields) {
