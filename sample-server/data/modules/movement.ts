@@ -137,7 +137,11 @@ export const movement = billModule(6351, {
         menu: '库存产品调拨',
         goods: { amount: 'goodsnum', allownum: 'goodsnum' },
       },
-      { kind: 63511, from: 6371, goods: { amount: 'amount', allownum: 'amount' } },
+      {
+        kind: 63511,
+        from: 6371,
+        goods: { amount: 'amount', allownum: 'amount', locationid: 'locationid' },
+      },
     ],
     stock: goodsMove,
     paths: { abandon },

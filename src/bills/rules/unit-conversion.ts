@@ -79,11 +79,14 @@ export function installUnitConversion(
     const isCounted = isChanged(name) && (name === quantity || name === 'unitrate')
     if (isCounted) fieldOf('stdnum')?.workOut(convert())
     if (name === 'unitrate' && !field.cause) sayRate()
-    if (name === unit && field.cause && isSaidAhead) said.add(unitWithRate())
+    const isBrought = name === unit && !!field.cause
+    // How many pieces are in a carton says nothing of a product that is counted in cartons.
+    if (isBrought && valueOf('stdunit') !== valueOf(unit)) said.clear()
+    if (isBrought && isSaidAhead) said.add(unitWithRate())
     // Half a word is no unit, and those of a product may be on their way: then it is taken when the row is saved.
     const isOpen = field.isBeingTyped || (!field.cause && row.isWaiting)
     // Another product has another standard unit. One that comes with it is written last.
-    if (name === unit && !isOpen) takeUnit({ isBrought: !!field.cause })
+    if (name === unit && !isOpen) takeUnit({ isBrought })
   })
   // These changes have come from an older version of the record.
   if (fieldOf('unitrate')?.isChangedByUser) said.add(unitWithRate())

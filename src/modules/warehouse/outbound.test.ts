@@ -26,6 +26,7 @@ import {
   saleOutbound,
 } from '../../../sample-server/data/modules/outbound.ts'
 import { movement as movementData } from '../../../sample-server/data/modules/movement.ts'
+import { storage } from '../../../sample-server/data/modules/storage.ts'
 import { type } from '../../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import movement from './movement'
@@ -838,6 +839,14 @@ test('goods are moved also where the server does not tell how many may leave eac
   server.disturb('transfer/storage-detail')
   const [details] = goods.childBlocks
   expect(details?.recordsOf(row?.data)).toMatchObject([{ stocknum: row?.data.num }])
+})
+
+test('goods that are moved from the stock leave the place in which they were chosen', async () => {
+  const [chosen] = server.store.recordsOf(storage).all
+  const { goods } = await open(movement, { importKind: 63511, ids: [`${chosen?.id}`] })
+  await [...goods.table.rows.values()][0]?.settle()
+  const asked = server.requests.findLast(({ path }) => path === 'transfer/storage-detail')
+  expect(asked?.body).toMatchObject({ location_id: chosen?.locationid })
 })
 
 test.each([
