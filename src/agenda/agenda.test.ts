@@ -134,13 +134,18 @@ describe('the form', () => {
     expect(server.store.agenda.entriesOf('linyue', days)).toEqual([])
   })
 
-  it('moves the end of an entry that begins on a later day', async () => {
+  it('moves the end of an entry that begins on another day', async () => {
     const times = { start_time: '2031-05-11 09:00:00', end_time: '2031-05-11 11:30:00' }
     const { enter, data } = await edit({ ...newAgendaRecord(), ...times })
     enter({ start_time: '2031-05-14 14:00:00' })
     expect(data.end_time).toBe('2031-05-14 16:30:00')
     enter({ start_time: '2031-05-14 15:00:00' })
     expect(data.end_time).toBe('2031-05-14 16:30:00')
+    enter({ start_time: '2031-05-12 15:00:00' })
+    expect(data.end_time).toBe('2031-05-12 16:30:00')
+    enter({ end_time: '2031-05-15 12:00:00' })
+    enter({ start_time: '2031-05-11 15:00:00' })
+    expect(data.end_time).toBe('2031-05-15 12:00:00')
     enter({ all_day: true })
     enter({ start_time: '2031-05-16 00:00:00' })
     expect(data).toMatchObject({ end_time: '2031-05-16 23:59:58', all_day: '1' })

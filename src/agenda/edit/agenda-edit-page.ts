@@ -1,4 +1,4 @@
-import { addMonths, formatDateTimeText, parseDateTimeValue } from '@/core/dates'
+import { addMonths, formatDateText, formatDateTimeText, parseDateTimeValue } from '@/core/dates'
 import { fireAppEvent } from '@/core/events'
 import { isTrue, textOf } from '@/core/json'
 import { currentSession } from '@/core/session'
@@ -181,16 +181,18 @@ export class AgendaEditPage extends Page {
     else this.showDependents()
   }
 
-  /** Whoever moves an entry past its end moves all of it. */
+  /** Whoever moves an entry past its end, or one of a single day to another day, moves all of it. */
   private keepLength({ movesEnd = false } = {}) {
     const { start_time, end_time } = this.times
     const [start, end] = [start_time, end_time].map(parseDateTimeValue)
     if (!start || !end) return
-    if (end >= start) this.length = end.getTime() - start.getTime()
-    else if (movesEnd) {
+    const before = new Date(end.getTime() - this.length)
+    const [former, day, lastDay] = [before, start, end].map(formatDateText)
+    const leavesDay = former === lastDay && day !== lastDay
+    if (movesEnd && (end < start || leavesDay)) {
       const moved = formatDateTimeText(new Date(start.getTime() + this.length))
       this.row.findFormField('end_time')?.setFormFieldValue(moved)
-    }
+    } else if (end >= start) this.length = end.getTime() - start.getTime()
   }
 
   private takeWholeDay(moment: string) {

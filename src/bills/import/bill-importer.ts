@@ -127,7 +127,7 @@ export class BillImporter implements RuleImports {
 
   importProduct: RuleImports['importProduct'] = ({ block }, row, product) => {
     const { importKind, source, signal } = product
-    return this.importSelectedRows(new ImportWriter(row), async () => {
+    return this.importSelectedRows(new ImportWriter(row, undefined, product), async () => {
       const detail = await loadImportInterface(importKind)
       const wanted = toGuidSource([source])
       return block && detail && { table: block, detail, source: wanted, row, signal }

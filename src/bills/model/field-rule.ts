@@ -83,6 +83,12 @@ export interface RuleImports {
   importProduct(
     place: RecordPlace,
     row: RecordRowModel,
-    product: { importKind: number; source: JsonMap; signal: AbortSignal },
+    /** `before`: what the row held, if not right now. What differs from it stays. */
+    product: {
+      importKind: number
+      source: JsonMap
+      signal: AbortSignal
+      before?: JsonMap | undefined
+    },
   ): Promise<number | undefined>
 }

@@ -1,4 +1,4 @@
-import type { JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
 import type { FormField } from '@/forms/record/form-field'
@@ -57,14 +57,18 @@ async function takeProduct(
   { row, block, bill, fill, signal, imports }: RuleContext,
 ) {
   const { recguid, specno } = product
-  const { specguid } = row.data
+  const { specguid, productid, goodsunit, stdunit } = row.data
   fill({ ...keys, specguid: recguid ?? newDatedGuid(), sourceguid: recguid ?? '', specno })
   // The same goods still have the one of their own.
   if (row.data.specguid !== specguid) forgetPicture(row)
   // There is no more to be had of it than its keys.
   if (!recguid) return
+  const isOtherSize = textOf(productid) === textOf(keys.productid)
+  // What is ordered in cartons is so in another size, too.
+  const keepsUnit = isOtherSize && !!stdunit && goodsunit !== stdunit
+  const before = keepsUnit ? { ...row.data, goodsunit: undefined, unitrate: undefined } : undefined
   const missing = await imports
-    .importProduct({ bill, block }, row, { importKind, source: product, signal })
+    .importProduct({ bill, block }, row, { importKind, source: product, signal, before })
     .catch((error: unknown) => {
       if (!signal.aborted) holdChoice(error, field)
       throw error

@@ -99,17 +99,23 @@ it('keeps a rate that was typed while the unit of a product was on its way', asy
   expect(values()).toEqual(['PCS', 15, 5])
 })
 
-it('counts goods in cartons once another product is sold so, whatever was said of the one before', async () => {
-  const { row, field, values } = openRow(-1, { productid: 7, goodsunit: 'PCS' })
-  await row.applyDefaultValues()
-  field('goodsunit').enterValue('CTN')
-  field('unitrate').enterText('12')
-  field('goodsnum').enterText('3')
-  expect(values()).toEqual(['PCS', 36, 12])
-  await row.settle()
-  asConsequence(field('remark'), () => field('goodsunit').setFormFieldValue('CTN'))
-  expect(values()).toEqual(['CTN', 3, 1])
-})
+it.each([
+  ['CTN', ['goodsunit', 'unitrate']],
+  ['PCS', ['unitrate', 'goodsunit']],
+] as const)(
+  'counts goods in %s once another product is sold so, whatever was said of the one before',
+  async (unit, order) => {
+    const { row, field, values } = openRow(-1, { productid: 7, goodsunit: 'PCS' })
+    await row.applyDefaultValues()
+    const entered = { goodsunit: 'CTN', unitrate: 12 }
+    for (const name of order) field(name).enterValue(entered[name])
+    field('goodsnum').enterText('3')
+    expect(values()).toEqual(['PCS', 36, 12])
+    await row.settle()
+    asConsequence(field('remark'), () => field('goodsunit').setFormFieldValue(unit))
+    expect(values()).toEqual([unit, 3, 1])
+  },
+)
 
 it('converts by the rate of the record, and only when quantity or unit change', async () => {
   const stored = { goodsunit: 'CTN', goodsnum: 252, stdunit: 'PCS', stdnum: 3024, unitrate: 12 }

@@ -80,8 +80,8 @@ export function installUnitConversion(
     if (isCounted) fieldOf('stdnum')?.workOut(convert())
     if (name === 'unitrate' && !field.cause) sayRate()
     const isBrought = name === unit && !!field.cause
-    // How many pieces are in a carton says nothing of a product that is counted in cartons.
-    if (isBrought && valueOf('stdunit') !== valueOf(unit)) said.clear()
+    // How many pieces are in a carton was said of the product before.
+    if (isBrought) said.clear()
     if (isBrought && isSaidAhead) said.add(unitWithRate())
     // Half a word is no unit, and those of a product may be on their way: then it is taken when the row is saved.
     const isOpen = field.isBeingTyped || (!field.cause && row.isWaiting)
