@@ -1,7 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
+import feedback from '@/modules/asking/inquiry-feedback'
 import sale from '@/modules/sale'
 import { pages } from '@/ui/page-stack/pages'
+import { inquiry as inquiryData } from '../../../sample-server/data/modules/inquiry.ts'
+import { partOf } from '../../../tests/unit/bill-parts.ts'
 import {
   addGoods,
   choose,
@@ -151,11 +154,47 @@ test.each([-1, 2986])('another size of goods in cartons is in cartons, too: %d',
   await choose(row, 'goodscode', 'K1001')
   await row.settle()
   type(row, { goodsunit: 'CTN', unitrate: '12', goodsnum: '3' })
-  await choose(row, 'specno', 'K1001-2')
-  await row.settle()
-  await row.runBeforeSaveHooks()
-  expect(row.data).toMatchObject({ specno: 'K1001-2', goodsunit: 'CTN', unitrate: 12, stdnum: 36 })
+  for (const [name, code, specno] of [
+    ['specno', 'K1001-2', 'K1001-2'],
+    ['goodscode', 'K1001', 'K1001-1'],
+  ] as const) {
+    await choose(row, name, code)
+    await row.settle()
+    await row.runBeforeSaveHooks()
+    expect(row.data).toMatchObject({ specno, goodsunit: 'CTN', unitrate: 12, stdnum: 36 })
+    fieldOf(row, 'specno').clearInput()
+    await row.settle()
+  }
   await choose(row, 'goodscode', 'K1002')
   await row.settle()
   expect(row.data).toMatchObject({ goodsunit: 'PC', unitrate: 1, stdnum: 3 })
+})
+
+test('a product whose data come only at the second try is counted in its own unit', async () => {
+  const row = await addGoods(await editBill(sale))
+  await choose(row, 'goodscode', 'K1001')
+  await row.settle()
+  type(row, { goodsunit: 'CTN', unitrate: '12', goodsnum: '3' })
+  server.disturb('import/data', { status: 500 })
+  await choose(row, 'goodscode', 'K1091')
+  await row.settle()
+  expect(row.data.goodsunit).toBe('CTN')
+  server.disturb('import/data')
+  await choose(row, 'goodscode', 'K1091')
+  await row.settle()
+  expect(row.data).toMatchObject({ goodsunit: 'SET', stdunit: 'SET', unitrate: 1, stdnum: 3 })
+})
+
+test('the answer of a supplier who sells by the carton stays so for another size', async () => {
+  const [{ id } = {}] = server.store.recordsOf(inquiryData).all
+  const page = await editBill(feedback, Number(id))
+  const offers = partOf(page.bill, 'feedbackproduct')
+  await offers.load()
+  const row = firstOf(page, 'feedbackproduct')
+  await page.edited.prepareRow(offers, row)
+  type(row, { goodsunit: 'CTN', price: '400' })
+  const specno = `${row.data.goodscode}-${row.data.specno === `${row.data.goodscode}-1` ? 2 : 1}`
+  await choose(row, 'specno', specno)
+  await row.settle()
+  expect(row.data).toMatchObject({ specno, goodsunit: 'CTN', price: 400 })
 })

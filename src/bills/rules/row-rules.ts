@@ -52,20 +52,29 @@ interface ChosenProduct {
   importKind: number
 }
 
+/** Whose data goods still have until those of the next choice have come. */
+const formerProducts = new WeakMap<RecordRowModel, string>()
+
+function rememberProduct(row: RecordRowModel) {
+  const id = formerProducts.get(row) ?? textOf(row.data.productid)
+  formerProducts.set(row, id)
+  return id
+}
+
 async function takeProduct(
   { field, product, keys, importKind }: ChosenProduct,
   { row, block, bill, fill, signal, imports }: RuleContext,
 ) {
   const { recguid, specno } = product
-  const { specguid, productid, goodsunit, stdunit } = row.data
+  const { specguid, goodsunit, stdunit } = row.data
+  const isOtherSize = rememberProduct(row) === textOf(keys.productid)
   fill({ ...keys, specguid: recguid ?? newDatedGuid(), sourceguid: recguid ?? '', specno })
   // The same goods still have the one of their own.
   if (row.data.specguid !== specguid) forgetPicture(row)
   // There is no more to be had of it than its keys.
   if (!recguid) return
-  const isOtherSize = textOf(productid) === textOf(keys.productid)
   // What is ordered in cartons is so in another size, too.
-  const keepsUnit = isOtherSize && !!stdunit && goodsunit !== stdunit
+  const keepsUnit = isOtherSize && !!goodsunit && goodsunit !== stdunit
   const before = keepsUnit ? { ...row.data, goodsunit: undefined, unitrate: undefined } : undefined
   const missing = await imports
     .importProduct({ bill, block }, row, { importKind, source: product, signal, before })
@@ -73,8 +82,10 @@ async function takeProduct(
       if (!signal.aborted) holdChoice(error, field)
       throw error
     })
+  if (signal.aborted) return
   // Dictionaries can still name what somebody has thrown away.
-  if (missing && !signal.aborted) showWarningToast(translateKey('common.import_missing', missing))
+  if (missing) showWarningToast(translateKey('common.import_missing', missing))
+  else formerProducts.delete(row)
 }
 
 /** Goods that are no product stay the same under any number, and so do the pictures that the server knows by the guid. */
@@ -82,6 +93,7 @@ function dropProduct(field: FormField, { row, block, fill }: RuleContext, specif
   const keys = ['productid', specification].filter((name) => name !== block?.kind.masterKey)
   if (!keys.some((name) => Number(row.data[name]))) return
   rememberGoods(row)
+  rememberProduct(row)
   fill({
     ...Object.fromEntries(keys.map((name) => [name, 0])),
     specguid: newDatedGuid(),
