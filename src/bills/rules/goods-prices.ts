@@ -151,18 +151,23 @@ export function rememberGoods(row: RecordRowModel) {
 
 /**
  * Settles what goods cost for which a product is chosen; without an id nobody knows whether it is another one. `bring`: gets
- * its data.
+ * its data, or those of another size of the product that the goods are of.
  */
 export async function settlePrice(
   { row, block, engine }: RuleContext,
   productId: unknown,
-  bring: () => Promise<unknown>,
+  bring: (isOtherSize: boolean) => Promise<unknown>,
 ) {
   const price = row.findFormField(PRICE)
-  if (!price || !block || productId === undefined) return bring()
   const goods = rememberGoods(row)
   const hadProduct = Number(goods.productid) > 0
   const isOfAnother = hadProduct && textOf(goods.productid) !== textOf(productId)
+  const isOtherSize = hadProduct && !isOfAnother
+  if (!price || !block || productId === undefined) {
+    await bring(isOtherSize)
+    formerGoods.delete(row)
+    return undefined
+  }
   const isFree = isOfAnother || !!engine?.isCalculated(price)
   // There may just be none yet where it is 0, above all without a product.
   const isFreeOfCharge = (hadProduct || price.isChangedByUser) && isGivenAway(price, row, engine)
@@ -170,7 +175,7 @@ export async function settlePrice(
   const agreed = !isFree && isOwn ? price.value : undefined
   let isWritten = false
   const stop = row.onFieldChange(({ field }) => void (isWritten ||= field === price))
-  await bring().finally(stop)
+  await bring(isOtherSize).finally(stop)
   // The next choice sees to it.
   if (formerGoods.get(row) !== goods) return undefined
   formerGoods.delete(row)

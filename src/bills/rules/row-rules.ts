@@ -1,4 +1,4 @@
-import { textOf, type JsonMap } from '@/core/json'
+import type { JsonMap } from '@/core/json'
 import { newDatedGuid } from '@/core/text/dated-guid'
 import { translateKey } from '@/core/translations'
 import type { FormField } from '@/forms/record/form-field'
@@ -39,8 +39,10 @@ async function followProduct({ field, item }: FieldChange, context: RuleContext)
   if (block.kind.masterKey !== 'productid') {
     keys.productid = field.dict_name === 'DictInputSpec' ? productid : item.key
   }
-  const take = () => takeProduct({ field, product, keys, importKind: choice.importKind }, context)
-  await settlePrice(context, keys.productid, take)
+  const chosen = { field, product, keys, importKind: choice.importKind }
+  await settlePrice(context, keys.productid, (isOtherSize) =>
+    takeProduct({ ...chosen, isOtherSize }, context),
+  )
 }
 
 interface ChosenProduct {
@@ -50,24 +52,16 @@ interface ChosenProduct {
   /** Those by which the goods name it. */
   keys: JsonMap
   importKind: number
-}
-
-/** Whose data goods still have until those of the next choice have come. */
-const formerProducts = new WeakMap<RecordRowModel, string>()
-
-function rememberProduct(row: RecordRowModel) {
-  const id = formerProducts.get(row) ?? textOf(row.data.productid)
-  formerProducts.set(row, id)
-  return id
+  /** The goods were of this product before. */
+  isOtherSize: boolean
 }
 
 async function takeProduct(
-  { field, product, keys, importKind }: ChosenProduct,
+  { field, product, keys, importKind, isOtherSize }: ChosenProduct,
   { row, block, bill, fill, signal, imports }: RuleContext,
 ) {
   const { recguid, specno } = product
   const { specguid, goodsunit, stdunit } = row.data
-  const isOtherSize = rememberProduct(row) === textOf(keys.productid)
   fill({ ...keys, specguid: recguid ?? newDatedGuid(), sourceguid: recguid ?? '', specno })
   // The same goods still have the one of their own.
   if (row.data.specguid !== specguid) forgetPicture(row)
@@ -82,10 +76,8 @@ async function takeProduct(
       if (!signal.aborted) holdChoice(error, field)
       throw error
     })
-  if (signal.aborted) return
   // Dictionaries can still name what somebody has thrown away.
-  if (missing) showWarningToast(translateKey('common.import_missing', missing))
-  else formerProducts.delete(row)
+  if (missing && !signal.aborted) showWarningToast(translateKey('common.import_missing', missing))
 }
 
 /** Goods that are no product stay the same under any number, and so do the pictures that the server knows by the guid. */
@@ -93,7 +85,6 @@ function dropProduct(field: FormField, { row, block, fill }: RuleContext, specif
   const keys = ['productid', specification].filter((name) => name !== block?.kind.masterKey)
   if (!keys.some((name) => Number(row.data[name]))) return
   rememberGoods(row)
-  rememberProduct(row)
   fill({
     ...Object.fromEntries(keys.map((name) => [name, 0])),
     specguid: newDatedGuid(),
