@@ -158,6 +158,16 @@ test.each([
   },
 )
 
+test('what a piece of another size costs is no question for goods that are sold in cartons', async () => {
+  const page = await editBill(task)
+  const row = await addGoods(page)
+  await chooseProduct(page, row, 'G1299')
+  type(row, { goodsunit: 'CTN', price: '210' })
+  await chooseSize(row, 'G1299-2')
+  expect(showConfirmDialog).not.toHaveBeenCalled()
+  expect(row.data).toMatchObject({ specno: 'G1299-2', goodsunit: 'CTN', price: 210 })
+})
+
 async function openFirstGoods(page: BillEditPage) {
   const row = page.head.isNew ? await addGoods(page) : firstOf(page)
   await page.edited.prepareRow(goodsOf(page), row)

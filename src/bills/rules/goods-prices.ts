@@ -183,8 +183,13 @@ export async function settlePrice(
   // As long as there is a price, such a formula doesn't tell what this size costs.
   const isHeldBack = hadProduct && !!agreed && price.is_visible && engine?.keepsWhatItFinds(place)
   if (!isWritten && (isFree || isHeldBack)) await engine?.fillAnew([place])
-  return agreed !== undefined && offerAgreedPrice(price, agreed, engine)
+  if (agreed === undefined) return false
+  return offerAgreedPrice(price, { agreed, isPerPiece: isInStandardUnit(row) }, engine)
 }
+
+/** Where there is no standard unit, nobody can tell. */
+const isInStandardUnit = ({ data: { goodsunit, stdunit } }: RecordRowModel) =>
+  !stdunit || goodsunit === stdunit
 
 /** Whether a price is more than that of the product which was chosen before. */
 function isAgreed({ assigned, cause }: FormField, { isNew, isCopy, data }: RecordRowModel) {
@@ -196,16 +201,19 @@ function isAgreed({ assigned, cause }: FormField, { isNew, isCopy, data }: Recor
 /** Another size of the same product has brought its own price. What is given away stays so. */
 async function offerAgreedPrice(
   price: FormField,
-  agreed: FieldValue,
+  { agreed, isPerPiece }: { agreed: FieldValue; isPerPiece: boolean },
   engine: FormulaEngine | undefined,
 ) {
   const { cause, value, text } = price
   const isTyped = value !== undefined && !cause && !engine?.isCalculated(price)
   if (isTyped || value === agreed) return
   const question = translateKey('common.keep_price', textOf(agreed), text)
-  // Whoever closes the question has given up nothing.
+  // What a piece costs says nothing of a carton. Whoever closes the question has given up nothing.
   const isKept =
-    !value || !agreed || (await askMeanwhile(() => showConfirmDialog(question))) !== 'no'
+    !value ||
+    !agreed ||
+    !isPerPiece ||
+    (await askMeanwhile(() => showConfirmDialog(question))) !== 'no'
   // Whoever has discarded the row has the former one back.
   if (isKept && price.value === value) price.setFormFieldValue(agreed)
 }

@@ -82,9 +82,12 @@ test('goods whose specification is emptied before their data come are not called
   const { goodscname } = row.data
   await choose(row, 'goodscode', 'K1032')
   const tellProduct = await holdNext('import/data')
-  fieldOf(row, 'specno').clearInput()
+  const specno = fieldOf(row, 'specno')
+  specno.clearInput()
   tellProduct()
   await row.settle()
+  expect(specno.parentFilter.value).toBe('')
+  expect(specno.parentLabel).toBe(fieldOf(row, 'goodscode').label)
   expect(row.data.goodscode).toBe('K1032')
   expect(row.data.goodscname).not.toBe(goodscname)
 })

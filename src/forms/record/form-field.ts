@@ -359,10 +359,11 @@ export class FormField {
     return parents.find(({ keys }) => keys) ?? parents.at(-1)
   }
 
-  /** What the user has to choose first, if he sees it. Of a record that is the name, and not the field with its key. */
+  /** What the user has to choose first, if he sees it: the name of a record or the number of a product, not their keys. */
   get parentLabel(): string | undefined {
     const { parent, definition, row } = this
-    const nameOfKey = parent?.definition.dataKey.replace(/id$/, 'name')
+    const key = parent?.definition.dataKey
+    const nameOfKey = key === 'productid' ? 'goodscode' : key?.replace(/id$/, 'name')
     const names = [definition.parent_field_name.replace(/^_/, ''), nameOfKey]
     const parents = [...names.map((name) => row.findFormField(name)), parent]
     return parents.find((field) => field?.is_visible)?.label
