@@ -30,4 +30,6 @@ export interface FormerVersion {
   sent: SentRecords
   /** The new records that the server has by now, as it has them: maybe under other keys. */
   stored: Map<RecordRowModel, RecordRowModel>
+  /** Those of which the other one has changed as much: what belongs to them gives way with them. */
+  contested: Set<RecordRowModel>
 }

@@ -16,9 +16,9 @@ import { isAsReceived, touchedPairs, touchedRows } from './touched'
 export function findChanges(
   from: Bill,
   to: Bill,
-  given: Omit<FormerVersion, 'stored'>,
+  given: Omit<FormerVersion, 'stored' | 'contested'>,
 ): CarriedChange[] {
-  const former: FormerVersion = { ...given, stored: new Map() }
+  const former: FormerVersion = { ...given, stored: new Map(), contested: new Set() }
   const own =
     from.head && to.head ? changesOfValues(from.head, to.head, former, { target: to }) : []
   const changes = [...own, ...changesOfBlocks(from.blocks, to.blocks, former)]
@@ -51,13 +51,18 @@ function changesOfRows(
   const told = new Set([...others.values()].flatMap(({ data }) => Object.keys(data)))
   const findStored = (row: RecordRowModel) =>
     [...others.values()].find((other) => isStoredAs(block, row, other, { ...former, told }))
+  const withOwner = (row: RecordRowModel, changes: readonly CarriedChange[]): CarriedChange[] => {
+    const owner = block.ownerOf(row)
+    const isContested = !!owner && former.contested.has(owner)
+    return changes.map((one) => (isContested ? { ...one, rival: one.rival ?? '' } : one))
+  }
   const removals = [...block.table.removedRows].flatMap(([id, row]) => {
     const other = others.get(id) ?? findStored(row)
     if (!other) return []
     others.delete(other.recordId)
     const isChanged = !isAsReceived(row, other) && !former.sent.has(row)
     const rival = isChanged ? translateKey('common.others_changed', nameOf(block, row)) : undefined
-    return [{ rival, redo: () => target.table.removeListRow(other.recordId) }]
+    return withOwner(row, [{ rival, redo: () => target.table.removeListRow(other.recordId) }])
   })
   const changed = touchedRows(block, (row) => hasOwnValues(row, former))
   const isMadeAnew =
@@ -71,10 +76,10 @@ function changesOfRows(
     const known = others.get(row.recordId) ?? findStored(row)
     // Nobody misses a deleted one that has only followed the rest of the record, or has arrived with its owner.
     const isMissed = ownWork.includes(row) && !(storedOwner && former.sent.has(row))
-    if (!known) return isMissed ? [addition(block, target, row, former, owner)] : []
+    if (!known) return isMissed ? withOwner(row, [addition(block, target, row, former, owner)]) : []
     others.delete(known.recordId)
     if (row.isNew) former.stored.set(row, known)
-    return changesOfValues(row, known, former, { target, block })
+    return withOwner(row, changesOfValues(row, known, former, { target, block }))
   })
   const all = [...removals, ...changes]
   return isMadeAnew ? replaceAll(target, [...others.keys()], all) : all

@@ -25,25 +25,66 @@ interface Place {
 export function changesOfValues(
   from: RecordRowModel,
   to: RecordRowModel,
-  { isCalculated, sent, stored }: FormerVersion,
+  { isCalculated, sent, stored, contested }: FormerVersion,
   { target, block }: Place,
 ): CarriedChange[] {
   const versions = { from, to, sent: sent.get(from), block }
   const changed = from.fields.filter((field) => field.assigned && !isCorrected(field, versions))
   const own = changed.filter((field) => !isCalculated(field) && !isNumbering(field))
   const results = changed.filter((field) => isCalculated(field) && !field.isWorkedOut)
+  const mixed = findMixedCount(own, versions)
+  if (mixed.length) contested.add(from)
+  const others = mixed.filter((field) => !own.includes(field))
   return [
     ...own.map((field) => {
       const add = findAddition(field, { ...versions, target, stored })
       if (add) return { field, redo: add }
       // What is no value looks like an empty one.
       const isThere = isSame(field, to) && !(field.isBeingTyped && field.message)
-      const rival = isThere ? undefined : findRival(field, versions)
+      const known = isThere ? undefined : findRival(field, versions)
+      const rival = known ?? (mixed.includes(field) ? tellRival(field, versions) : undefined)
       const redo = () => to.findFormField(field.field_name)?.takeOver(field)
       return { field, rival, isThere, redo }
     }),
-    ...results.flatMap((field) => carryResult(field, { from, to, sent: sent.get(from), target })),
+    ...others.map((field) => {
+      const redo = (values: ImportFieldValue[]) => {
+        to.findFormField(field.field_name)?.takeOver(field)
+        const place = { block: target, row: to, fieldName: field.field_name }
+        if (isCalculated(field)) values.push({ ...place, isCalculated: true })
+      }
+      return { field, rival: tellRival(field, versions), redo }
+    }),
+    ...results
+      .filter((field) => !others.includes(field))
+      .flatMap((field) => carryResult(field, { from, to, sent: sent.get(from), target })),
   ]
+}
+
+/**
+ * The fields that one of two users has to settle, where one says in what goods are counted, or which ones they are, and the
+ * other how many there are or what they cost: half of each is true for nobody.
+ */
+function findMixedCount(own: readonly FormField[], versions: Versions): FormField[] {
+  const { from, to, block } = versions
+  const { goods } = block?.kind ?? {}
+  if (!goods) return []
+  const { unit, quantity = 'goodsnum' } = goods
+  const article = ['productid', 'goodscode', 'specno']
+  const isMine = (field: FormField) => own.includes(field) && !isSame(field, to)
+  const isOthers = (field: FormField) =>
+    isTheirs(field, versions) && !showsSame(field.definition, from.data, to.data)
+  const find = (names: readonly string[]) =>
+    from.fields.filter(({ definition }) => names.includes(definition.dataKey))
+  const measures = find([...article, unit || 'goodsunit'])
+  const numbers = find([quantity, 'price'])
+  const isMixed =
+    (measures.some(isOthers) && numbers.some(isMine)) ||
+    (measures.some(isMine) && numbers.some(isOthers))
+  if (!isMixed) return []
+  // With another product all has changed that goods say of themselves.
+  const isReplaced = find(article).some(isOthers)
+  const fields = isReplaced ? from.fields : [...measures, ...find(['unitrate']), ...numbers]
+  return fields.filter((field) => isMine(field) || isOthers(field))
 }
 
 /** Whether others have corrected what has arrived of a new record, and the user has not been there since. */
@@ -116,16 +157,27 @@ const hasArrived = ({ goods }: Bill, stored: FormerVersion['stored']) =>
   [...stored.values()].some((row) => goods?.table.rows.get(row.recordId) === row)
 
 /** What somebody else has put into a field that the user has changed, too. */
-function findRival(field: FormField, { from, to, sent, block }: Versions) {
+function findRival(field: FormField, versions: Versions) {
+  const { from, to, sent, block } = versions
   const { dataKey } = field.definition
-  const show = (value: unknown) => formatFieldValueForDisplay(field.definition, value)
-  const [mine, theirs] = [show(field.value), show(to.data[dataKey])]
-  const isThere = block?.isCard ? !['', show(0)].includes(theirs) : !!sent
+  const [mine, theirs, none] = [field.value, to.data[dataKey], 0].map((value) =>
+    formatFieldValueForDisplay(field.definition, value),
+  )
+  const isThere = block?.isCard ? !['', none].includes(theirs) : !!sent
   if ((from.isNew && !isThere) || theirs === mine) return undefined
-  if (!isTheirs(field, { from, to, sent })) return undefined
+  if (!isTheirs(field, versions)) return undefined
   // There it has only followed from a rate.
   if (block?.kind.rows?.rules?.[dataKey]?.isAgreedSum?.(to.data) === false) return undefined
-  if (field.is_readonly || !editorKindOf(field)) return ''
+  return tellRival(field, versions)
+}
+
+/** Both values; empty for what the user can't see or change. */
+function tellRival(field: FormField, { from, to, block }: Versions) {
+  const { definition } = field
+  const [mine, theirs] = [field.value, to.data[definition.dataKey]].map((value) =>
+    formatFieldValueForDisplay(definition, value),
+  )
+  if (field.is_readonly || !editorKindOf(field) || mine === theirs) return ''
   const place = block ? `${nameOf(block, from)}, ` : ''
   return translateKey('common.others_wrote', `${place}${field.label}`, theirs, mine)
 }

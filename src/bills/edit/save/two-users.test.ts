@@ -364,3 +364,33 @@ test('of two who replace the picture of a product the last one to save does, and
     [added[1], ...before.slice(1)].toSorted(),
   )
 })
+
+test.each([
+  ['the unit', 'yes', (row: RecordRowModel) => type(row, { goodsunit: 'CTN', unitrate: '12' })],
+  ['the unit', 'no', (row: RecordRowModel) => type(row, { goodsunit: 'CTN', unitrate: '12' })],
+  ['the product', 'yes', (row: RecordRowModel) => choose(row, 'goodscode', 'K1050')],
+  ['the product', 'no', (row: RecordRowModel) => choose(row, 'goodscode', 'K1050')],
+] as const)(
+  'a quantity counts only for the goods for which it was typed, if a colleague has changed %s: %s',
+  async (_, answer, change) => {
+    const id = 2977
+    const values = ['goodscode', 'goodscname', 'specno', 'goodsunit', 'unitrate', 'goodsnum']
+    const countedIn = ({ data }: Pick<RecordRowModel, 'data'>) =>
+      [...values, 'price', 'stdnum'].map((name) => data[name])
+    const [mine, theirs] = await openTwice(id)
+    for (const page of [mine, theirs]) await page.edited.prepareRow(goodsOf(page), firstOf(page))
+    await change(firstOf(theirs))
+    await firstOf(theirs).settle()
+    await theirs.edited.engine?.finishCalculation()
+    type(firstOf(mine), { goodsnum: `${Number(firstOf(mine).data.goodsnum) + 5}` })
+    const expected = countedIn(firstOf(answer === 'yes' ? mine : theirs))
+    await theirs.save()
+    const question = vi.spyOn(panels, 'show').mockClear().mockResolvedValue(answer)
+    await mine.save()
+    expect(question).toHaveBeenCalledOnce()
+    question.mockRestore()
+    const [stored = {}] = await storedGoods(id)
+    expect(countedIn({ data: stored })).toEqual(expected)
+    expect(stored.amount).toBeCloseTo(Number(stored.goodsnum) * Number(stored.price), 2)
+  },
+)
