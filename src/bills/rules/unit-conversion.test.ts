@@ -117,6 +117,26 @@ it.each([
   },
 )
 
+it.each([
+  ['a stored carton', 7, { goodsunit: 'CTN', stdunit: 'PCS', goodsnum: 10, unitrate: 12 }, []],
+  ['a rate typed first', -1, { productid: 7, goodsunit: 'PCS' }, ['unitrate', 'goodsunit']],
+  ['a unit chosen first', -1, { productid: 7, goodsunit: 'PCS' }, ['goodsunit', 'unitrate']],
+] as const)(
+  'pieces count one by one, and cartons as before, whoever corrects the unit there and back: %s',
+  async (_, id, data, order) => {
+    const { row, field, values } = openRow(id, data)
+    await row.applyDefaultValues()
+    const entered = { goodsunit: 'CTN', unitrate: 12 }
+    for (const name of order) field(name).enterValue(entered[name])
+    field('goodsnum').enterText('30')
+    for (const pieces of [1, 12, 1]) {
+      field('goodsunit').enterValue(pieces === 1 ? 'PCS' : 'CTN')
+      await row.runBeforeSaveHooks()
+      expect(values()).toEqual(['PCS', 30 * pieces, pieces])
+    }
+  },
+)
+
 it('converts by the rate of the record, and only when quantity or unit change', async () => {
   const stored = { goodsunit: 'CTN', goodsnum: 252, stdunit: 'PCS', stdnum: 3024, unitrate: 12 }
   const { row, field, values } = openRow(7, stored)

@@ -23,20 +23,31 @@ export function installUnitConversion(
     return roundToPrecision(cartons, Math.max(decimals.length, 2)) === valueOf(quantity)
   }
   const isChanged = (name: string) => row.loadedValues.has(name)
-  const unitWithRate = () => `${valueOf(unit)} ${valueOf('unitrate')}`
-  /** Whoever has said how many pieces are in a unit knows better than its name. */
-  const said = new Set<string>()
+  /** Units of which somebody has said how many pieces are in them: he knows better than their names. */
+  const said = new Set<unknown>()
   /** He can say it while the unit of a product is still on its way. */
   let isSaidAhead = false
   const sayRate = () => {
-    said.add(unitWithRate())
+    said.add(valueOf(unit))
     isSaidAhead = row.isWaiting
     void row.settle().then(() => (isSaidAhead = false))
   }
+  /** The rates of units that may be chosen once more. */
+  const formerRates = new Map<unknown, unknown>()
+  let knownUnit = valueOf(unit)
+  const changeRate = (former: unknown) => {
+    const isStandard = knownUnit === valueOf('stdunit')
+    // What was said of the standard unit was meant for the one that is chosen now.
+    said.delete(former)
+    if (former && former !== valueOf('stdunit')) formerRates.set(former, valueOf('unitrate'))
+    const rate = formerRates.get(knownUnit) ?? (isStandard && !said.has(knownUnit) ? 1 : undefined)
+    if (rate && valueOf('unitrate') !== rate) fieldOf('unitrate')?.setFormFieldValue(rate)
+  }
   const takeUnit = ({ isBrought = false } = {}) => {
-    if (isBrought || !valueOf('stdunit')) fieldOf('stdunit')?.setFormFieldValue(valueOf(unit))
-    const isStandard = valueOf(unit) === valueOf('stdunit') && !said.has(unitWithRate())
-    if (isStandard && valueOf('unitrate') !== 1) fieldOf('unitrate')?.setFormFieldValue(1)
+    const former = isBrought ? undefined : knownUnit
+    knownUnit = valueOf(unit)
+    if (isBrought || !valueOf('stdunit')) fieldOf('stdunit')?.setFormFieldValue(knownUnit)
+    if (knownUnit !== former) changeRate(former)
   }
 
   /** Goods without a product have no other standard unit than their own: that of a corrected one is no longer meant. */
@@ -81,15 +92,15 @@ export function installUnitConversion(
     if (name === 'unitrate' && !field.cause) sayRate()
     const isBrought = name === unit && !!field.cause
     // How many pieces are in a carton was said of the product before.
-    if (isBrought) said.clear()
-    if (isBrought && isSaidAhead) said.add(unitWithRate())
+    if (isBrought) for (const known of [said, formerRates]) known.clear()
+    if (isBrought && isSaidAhead) said.add(valueOf(unit))
     // Half a word is no unit, and those of a product may be on their way: then it is taken when the row is saved.
     const isOpen = field.isBeingTyped || (!field.cause && row.isWaiting)
     // Another product has another standard unit. One that comes with it is written last.
     if (name === unit && !isOpen) takeUnit({ isBrought })
   })
   // These changes have come from an older version of the record.
-  if (fieldOf('unitrate')?.isChangedByUser) said.add(unitWithRate())
+  if (fieldOf('unitrate')?.isChangedByUser) said.add(valueOf(unit))
   if ((isChanged(quantity) || isChanged('unitrate')) && !isChanged('stdnum')) {
     fieldOf('stdnum')?.workOut(convert())
   }
