@@ -97,9 +97,10 @@ export class FormulaCalculator implements Calculation {
     return this.entries.get(field) === 0
   }
 
-  /** Whether the formula that fills the field asks what it holds. */
-  readsItself(target: FormulaParameter) {
-    return this.groups.flat().some((formula) => formula.target === target && formula.readsItself)
+  /** The formulas that fill a field. */
+  formulasOf({ block, fieldName }: { block: FormulaBlock; fieldName: string }) {
+    const target = this.findCursor(block)?.findParameter(fieldName)
+    return this.groups.flat().filter((formula) => formula.target === target)
   }
 
   /** The field holds what a formula has found in another version of the record. */

@@ -112,10 +112,13 @@ export class FormulaEngine {
     await this.calculate()
   }
 
+  hasFormula(place: ImportFieldValue) {
+    return !!this.calculator?.formulasOf(place).length
+  }
+
   /** Whether the formula of a field only fills it where it is empty, for example. */
-  keepsWhatItFinds({ block, fieldName }: ImportFieldValue) {
-    const parameter = this.calculator?.findCursor(block)?.findParameter(fieldName)
-    return !!parameter && !!this.calculator?.readsItself(parameter)
+  keepsWhatItFinds(place: ImportFieldValue) {
+    return !!this.calculator?.formulasOf(place).some(({ readsItself }) => readsItself)
   }
 
   /** Empties fields: formulas that keep what they find there fill them anew. */

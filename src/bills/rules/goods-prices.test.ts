@@ -2,8 +2,11 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { textOf } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
+import inquiry from '@/modules/asking/inquiry'
+import express from '@/modules/express'
 import sale from '@/modules/sale'
 import task from '@/modules/task'
+import outboundNotice from '@/modules/warehouse/outbound-notice'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
 import { sale as contractsOfServer } from '../../../sample-server/data/modules/sale.ts'
@@ -155,6 +158,23 @@ test.each([
     await chooseSize(row, 'G1299-2')
     expect(showConfirmDialog).toHaveBeenCalledExactlyOnceWith('common.keep_price')
     expect(row.data).toMatchObject({ specno: 'G1299-2', price: answer === 'no' ? listed : 20 })
+  },
+)
+
+test.each([inquiry, express, outboundNotice])(
+  'goods whose price nobody proposes can be saved without one, also when their product is corrected',
+  async (module) => {
+    const page = await editBill(module)
+    const row = await addGoods(page)
+    const prices = []
+    for (const code of ['K1049', 'K1050']) {
+      await chooseProduct(page, row, code)
+      prices.push(row.data.price)
+    }
+    expect(prices).toEqual([0, 0])
+    type(row, { price: '7' })
+    await chooseProduct(page, row, 'K1049')
+    expect(row.data.price).toBe(0)
   },
 )
 

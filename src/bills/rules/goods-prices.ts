@@ -182,7 +182,11 @@ export async function settlePrice(
   const place = { block, row, fieldName: PRICE }
   // As long as there is a price, such a formula doesn't tell what this size costs.
   const isHeldBack = hadProduct && !!agreed && price.is_visible && engine?.keepsWhatItFinds(place)
-  if (!isWritten && (isFree || isHeldBack)) await engine?.fillAnew([place])
+  if (!isWritten && (isFree || isHeldBack)) {
+    if (engine?.hasFormula(place)) await engine.fillAnew([place])
+    // Nothing tells what it costs: it begins like a new row.
+    else price.setFormFieldValue(price.definition.default_value || undefined)
+  }
   if (agreed === undefined) return false
   return offerAgreedPrice(price, { agreed, isPerPiece: isInStandardUnit(row) }, engine)
 }
