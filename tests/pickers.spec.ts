@@ -34,6 +34,15 @@ test('choices can be typed, corrected, kept and made the default', async ({ page
   await expect(sheet.getByText('Lorviwick Garden', { exact: true })).toBeInViewport({ ratio: 1 })
   await page.goBack()
 
+  await open('product')
+  // Quick fingers are there before the answer.
+  await sheet.getByRole('searchbox').fill('K1009')
+  await page.keyboard.press('ArrowDown')
+  await expect(async () => {
+    await page.keyboard.press('Enter')
+    await expect(chosen).toContainText('K1009', { timeout: 100 })
+  }).toPass()
+
   await open('recipients')
   await sheet.getByRole('searchbox').fill('xuhan')
   await expect(sheet.getByRole('checkbox', { name: 'Hannah Xu' })).toBeVisible()
