@@ -161,6 +161,20 @@ test.each([
   },
 )
 
+test('an agreed price is asked about each time, also after a size that costs the same', async () => {
+  const page = await editBill(sale)
+  await chooseCurrency(page, 'USD')
+  const row = await addGoods(page)
+  await chooseProduct(page, row, 'G1299')
+  await chooseSize(row, 'G1299-2')
+  const price = `${row.data.price}`
+  await chooseSize(row, 'G1299-1')
+  type(row, { price })
+  for (const size of ['G1299-2', 'G1299-1']) await chooseSize(row, size)
+  expect(showConfirmDialog).toHaveBeenCalledOnce()
+  expect(row.data.price).toBe(Number(price))
+})
+
 test.each([inquiry, express, outboundNotice])(
   'goods whose price nobody proposes can be saved without one, also when their product is corrected',
   async (module) => {

@@ -176,9 +176,9 @@ export async function settlePrice(
   let isWritten = false
   const stop = row.onFieldChange(({ field }) => void (isWritten ||= field === price))
   await bring(isOtherSize).finally(stop)
-  // The next choice sees to it.
-  if (formerGoods.get(row) !== goods) return undefined
-  formerGoods.delete(row)
+  if (formerGoods.get(row) === goods) formerGoods.delete(row)
+  // The next choice sees to it. Without one these are still goods of this product.
+  else if (Number(row.data.productid)) return undefined
   const place = { block, row, fieldName: PRICE }
   // As long as there is a price, such a formula doesn't tell what this size costs.
   const isHeldBack = hadProduct && !!agreed && price.is_visible && engine?.keepsWhatItFinds(place)
@@ -210,10 +210,11 @@ async function offerAgreedPrice(
 ) {
   const { cause, value, text } = price
   const isTyped = value !== undefined && !cause && !engine?.isCalculated(price)
-  if (isTyped || value === agreed) return
+  if (isTyped) return
   const question = translateKey('common.keep_price', textOf(agreed), text)
   // What a piece costs says nothing of a carton. Whoever closes the question has given up nothing.
   const isKept =
+    value === agreed ||
     !value ||
     !agreed ||
     !isPerPiece ||

@@ -62,13 +62,16 @@ async function takeProduct(
 ) {
   const { recguid, specno } = product
   const { specguid, goodsunit, stdunit } = row.data
-  fill({ ...keys, specguid: recguid ?? newDatedGuid(), sourceguid: recguid ?? '', specno })
+  const isOwnUnit = goodsunit !== stdunit || row.findFormField('goodsunit')?.isChangedByUser
+  const guids = { specguid: recguid ?? newDatedGuid(), sourceguid: recguid ?? '' }
+  // That of the product before says nothing, whatever is chosen until the data of this one come.
+  fill({ ...keys, ...guids, specno, ...(!isOtherSize && { stdunit: undefined }) })
   // The same goods still have the one of their own.
   if (row.data.specguid !== specguid) forgetPicture(row)
   // There is no more to be had of it than its keys.
   if (!recguid) return
   // What is ordered in cartons is so in another size, too.
-  const keepsUnit = isOtherSize && !!goodsunit && goodsunit !== stdunit
+  const keepsUnit = isOtherSize && !!goodsunit && isOwnUnit
   const before = keepsUnit ? { ...row.data, goodsunit: undefined, unitrate: undefined } : undefined
   const missing = await imports
     .importProduct({ bill, block }, row, { importKind, source: product, signal, before })
