@@ -103,6 +103,24 @@ test('a deal keeps its terms from the quotation to the settlement, and nothing o
   expect(goodsOf(await makeFrom(settlement, 310203, shipped.bill)).recordsOf()).toEqual([])
 })
 
+test('what is sold by the carton is packed in as many, and bought for what all its pieces cost', async () => {
+  await signIn('boss')
+  const contract = await editBill(sale)
+  await choose(contract.head, 'custname', 'Istafield')
+  await choose(contract.head, 'moneykindid', 'USD')
+  await contract.edited.imports.runImport(170003, 'spec-110')
+  type(firstOf(contract), { goodsunit: 'CTN', unitrate: '24', goodsnum: '20', price: '200' })
+  const sold = await save(contract, saleData)
+  const cartons = { goodsunit: 'CTN', goodsnum: 20, stdunit: 'PC', stdnum: 480, piecenum: 20 }
+  expect(sold.rowsOf('product')).toMatchObject([{ ...cartons, amount: 4000 }])
+  await approve(saleData, sold.bill)
+
+  const order = await makeFrom(purchase, 210106, sold.bill)
+  await choose(order.head, 'custname', '有限公司')
+  const bought = await save(order, purchaseData)
+  expect(bought.rowsOf('product')).toMatchObject([{ ...cartons, price: 24 * 54.78 }])
+})
+
 test.each([
   { name: 'bought', module: purchase, importKind: 210106, later: [1801, 2000, 2101] },
   { name: 'made', module: production, importKind: 200005, later: [1801, 2000, 2101] },

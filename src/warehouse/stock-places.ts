@@ -168,7 +168,7 @@ const placeKey = ({ locationid }: JsonMap) => textOf(locationid) || '0'
 const amountIn = (entry?: JsonMap) => Number(entry?.amount) || 0
 
 /** The stock counts pieces, and the goods perhaps cartons. */
-const piecesIn = ({ data }: RecordRowModel) => Number(data.unitrate) || 1
+export const piecesIn = ({ unitrate }: JsonMap) => Number(unitrate) || 1
 
 /** Tells whether other goods are of the same batch, as far as these name one. */
 const isOfSameLot =
@@ -198,7 +198,7 @@ export function limitsBeside(rivals: readonly RecordRowModel[], places: BillBloc
     taken.set(key, addDecimals(taken.get(key) ?? 0, pieces))
   for (const row of rivals) {
     for (const { data } of placesOf(places, row)) {
-      take(placeKey(data), piecesIn(row) * Number(data.stocknum ?? 0))
+      take(placeKey(data), piecesIn(row.data) * Number(data.stocknum ?? 0))
     }
   }
   return (entry: JsonMap = {}) => {
@@ -254,7 +254,7 @@ function findSources(places: BillBlock, goods: RecordRowModel, stock: readonly J
     }
     return { place, limit: limitIn(entry) }
   })
-  const [quantity, pieces] = [quantityOf(goods), piecesIn(goods)]
+  const [quantity, pieces] = [quantityOf(goods), piecesIn(goods.data)]
   // Who wants whole cartons gets no halves of them, unless there are enough only with these.
   const parts = Number.isInteger(quantity) ? 1 : 100
   const near = countUnits(known, pieces, parts)

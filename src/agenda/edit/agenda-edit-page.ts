@@ -39,6 +39,7 @@ function field(
   })
 }
 
+const DAY = 24 * 60 * 60 * 1000
 const SINGLE_LINE = 1
 const SEVERAL = 5
 
@@ -77,8 +78,8 @@ const groups = [
 export class AgendaEditPage extends Page {
   readonly row: RecordRowModel
   private saving = false
-  /** Milliseconds between its times. */
-  private length = 0
+  /** Milliseconds between its times; missing while the end comes first. */
+  private length: number | undefined
   /** A new entry on its way. The server may have it though its answer got lost. */
   private sent: AgendaRecord | undefined
   private readonly session = currentSession()
@@ -181,18 +182,21 @@ export class AgendaEditPage extends Page {
     else this.showDependents()
   }
 
-  /** Whoever moves an entry past its end, or one of a single day to another day, moves all of it. */
+  /** Whoever moves an entry past its end, or one that is shorter than a day to another day, moves all of it. */
   private keepLength({ movesEnd = false } = {}) {
     const { start_time, end_time } = this.times
     const [start, end] = [start_time, end_time].map(parseDateTimeValue)
     if (!start || !end) return
-    const before = new Date(end.getTime() - this.length)
-    const [former, day, lastDay] = [before, start, end].map(formatDateText)
-    const leavesDay = former === lastDay && day !== lastDay
-    if (movesEnd && (end < start || leavesDay)) {
-      const moved = formatDateTimeText(new Date(start.getTime() + this.length))
-      this.row.findFormField('end_time')?.setFormFieldValue(moved)
-    } else if (end >= start) this.length = end.getTime() - start.getTime()
+    const { length } = this
+    if (movesEnd && length !== undefined) {
+      const formerDay = formatDateText(new Date(end.getTime() - length))
+      const leavesDay = length < DAY && formerDay !== formatDateText(start)
+      if (end < start || leavesDay) {
+        const moved = formatDateTimeText(new Date(start.getTime() + length))
+        return this.row.findFormField('end_time')?.setFormFieldValue(moved)
+      }
+    }
+    this.length = end < start ? undefined : end.getTime() - start.getTime()
   }
 
   private takeWholeDay(moment: string) {

@@ -194,14 +194,16 @@ export class EditedBill implements ImportedBill {
 
   /** What formulas and rules find out for the parts with one record doesn't wait for the user to come there. */
   private async openCards() {
-    for (const block of this.bill.blocks.filter(({ isCard }) => isCard)) {
-      const { isNew } = this.head
-      // A record that was stored without goods has no costs yet.
-      const isMissed = !isNew && block.isLoaded && !block.table.rows.size && !!block.kind.formulaKey
-      if (!isNew && !isMissed) continue
+    const { head, bill } = this
+    // A record that was stored without goods has no costs yet.
+    const isMissed = ({ isLoaded, table, kind }: BillBlock) =>
+      isLoaded && !table.rows.size && !!kind.formulaKey
+    const cards = bill.blocks.filter((block) => block.isCard && (head.isNew || isMissed(block)))
+    for (const block of cards) {
       await block.load()
       const card = block.openCard()
-      if (card && (isMissed || rulesOfRows(block.kind).follow)) await this.prepareRow(block, card)
+      const isFollowed = !head.isNew || !!rulesOfRows(block.kind).follow
+      if (card && isFollowed) await this.prepareRow(block, card)
     }
   }
 

@@ -2,7 +2,8 @@
  * Amounts and rates of which a bill has one, such as a discount, when goods come with theirs:
  *
  * - Sums for goods of their own add up, in one currency.
- * - What the user has typed stays. If it would no longer count, or would keep from counting what comes, he is asked.
+ * - What the user has typed stays, and a rate of his is for all goods. If a sum would no longer count, or would keep from
+ *   counting what comes, he is asked.
  * - What was agreed for goods that are there stays where the others bring nothing. Else he is asked.
  * - What was agreed for goods that have gone gives way.
  */

@@ -5,15 +5,15 @@ import type { AttachmentKind } from '@/ui/attachments/attachment-file'
 import type { BillBlock } from './bill-block'
 import type { TableForms } from './table-forms'
 
+/** So long a save waits for what is only asked to warn the user, in milliseconds. */
+export const LONGEST_CHECK = 5000
+
 /**
  * What a part consists of. `rows`: a list of records; `card`: one record; `cost`: one with what the bill costs and brings
  * in; `comments`: what people wrote; `files` and `pictures`: attachments; `product_pictures`: one picture of each type;
  * `summary`: the goods put together as the customs want them; `link`: what other modules know; `group`: several parts in
  * one; `layout`: only names a form.
  */
-/** So long a save waits for what is only asked to warn the user, in milliseconds. */
-export const LONGEST_CHECK = 5000
-
 export type BlockTypeName =
   | 'rows'
   | 'card'

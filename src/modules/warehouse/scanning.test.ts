@@ -1,5 +1,6 @@
 import { setTimeout } from 'node:timers/promises'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { sumDecimals } from '@/core/decimals'
 import { listMaps, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import { BillEditPage } from '@/bills/edit/bill-edit-page'
@@ -99,6 +100,9 @@ function makeNotice(module: SampleModule, values: JsonMap = {}) {
   }
   const rows = records.rowsOf('product', model).map((row, index): JsonMap => ({
     ...row,
+    goodsunit: 'PC',
+    unitrate: 1,
+    stdnum: row.goodsnum,
     scheduleid: id,
     scheduleproductid: id * 1000 + index,
     recguid: `notice-${id}-${index}`,
@@ -181,8 +185,13 @@ test('boxes are scanned into an inbound bill one after the other', async () => {
   await other.read(`${notice.scheduleno}`, 'scanDocumentNumber')
   await other.read(codeOf(second), 'scanImportBarcode')
   expect([other.scan.found?.quantity, other.scan.nextStep]).toEqual([0, 'warehouse.scan_next'])
+  // No new goods can come from a notice that has nothing left.
+  expect(overlay.content?.text).toBe('common.import_nothing')
+  overlay.hide()
   fieldOf(other.scan.form, 'quantity').enterText('5')
   expect(other.scan.nextStep).toBe('warehouse.import_and_scan')
+  expect(await other.scan.runScanImport()).toBe(false)
+  expect(overlay.content?.text).toBe('common.import_nothing')
 })
 
 test('the rest of a delivery goes into the stored bill with one tap, and once', async () => {
@@ -261,6 +270,21 @@ test('what was scanned still counts after a save that failed while a colleague h
   expect(await scanFive()).toBe(10)
 })
 
+/** The same goods in another unit. */
+async function countIn(
+  row: RecordRowModel | undefined,
+  unit: string,
+  pieces: string,
+  quantity = goingIn.quantity,
+) {
+  const all = Number(row?.data[quantity]) * Number(row?.data.unitrate)
+  fieldOf(row, 'goodsunit').enterText(unit)
+  fieldOf(row, 'goodsunit').finishInput()
+  fieldOf(row, 'unitrate').enterText(pieces)
+  fieldOf(row, quantity).enterText(`${all / Number(pieces)}`)
+  await row?.settle()
+}
+
 const ways = {
   notice: { module: inboundBills.purchase, notices: inboundNotice, importKind: 631222 },
   product: { module: inboundBills.other, notices: inboundNotice },
@@ -298,7 +322,8 @@ async function work(way: keyof typeof ways, site: keyof typeof sites, steps: str
   const { quantity } = way === 'shipment' ? goingOut : goingIn
   const count = () => {
     const isSame = ({ sourceguid }: JsonMap) => sourceguid === firstRow()?.data.sourceguid
-    return sumOf(opened.goods.recordsOf().filter(isSame), quantity)
+    const pieces = opened.goods.recordsOf().filter(isSame)
+    return sumDecimals(pieces.map((row) => Number(row[quantity]) * Number(row.unitrate)))
   }
 
   const does: Record<string, (typed: string) => unknown> = {
@@ -315,6 +340,7 @@ async function work(way: keyof typeof ways, site: keyof typeof sites, steps: str
       fieldOf(row, quantity).enterText(typed)
     },
     correct: (typed) => fieldOf(firstRow(), quantity).enterText(typed),
+    pack: (typed) => countIn(firstRow(), 'CTN', typed, quantity),
     async save() {
       // Nobody has put away what else an import has brought.
       const [, ...others] = opened.goods.table.rows.keys()
@@ -362,6 +388,11 @@ const cases = [
   ['notice', without, 'import, correct 28, scan 1, scan', [30, 28, 29, 30]],
   // What has no place yet gets one first.
   ['notice', [withPlaces], 'import, correct 28, scan, scan 1', [30, 28, 28, 29]],
+  // Pieces don't become cartons.
+  ['notice', everywhere, 'scan 24, pack 12, scan, scan 5', [24, 24, 30, 35]],
+  ['notice', everywhere, 'scan 24, pack 12, save, scan, scan 5', [24, 24, 24, 30, 35]],
+  ['product', everywhere, 'scan 24, pack 12, scan 5, scan 5', [24, 24, 29, 34]],
+  ['shipment', [withPlaces], 'scan 24, pack 12, save, scan', [24, 24, 24, 30]],
   ['product', everywhere, 'scan 20, scan, scan 5, save, scan 5', [20, 20, 25, 25, 30]],
   ['product', everywhere, 'scan 20, save, correct 19, scan 5', [20, 20, 19, 24]],
   ['product', everywhere, 'add 20, scan, scan 5', [20, 20, 25]],
@@ -543,7 +574,53 @@ test('scanned cartons keep the number of their pieces', async () => {
   fieldOf(scan.form, 'quantity').enterText('7')
   expect(await scan.runScanImport()).toBe(true)
   expect(goods.recordsOf()).toMatchObject([{ num: 7, unitrate: 12, stdnum: 84 }])
+
+  // The rest does so, too, where somebody has counted the first ones by the piece.
+  const [row] = goods.table.rows.values()
+  await countIn(row, 'PC', '1')
+  await read(codeOf(rows[0]), 'scanImportBarcode')
+  expect([scan.found?.quantity, scan.booked, scan.total]).toEqual([3, 7, 10])
+  expect(await scan.runScanImport()).toBe(true)
+  expect(goods.recordsOf()).toMatchObject([
+    { num: 84, unitrate: 1 },
+    { num: 3, unitrate: 12 },
+  ])
 })
+
+test('goods that the bill expects in cartons are scanned in cartons', async () => {
+  const { bill: notice, rows } = makeNotice(inboundNotice)
+  const { page, goods, scan, read } = await startScanning(inboundBills.purchase)
+  await page.edited.imports.importRecords(631222, { ids: [`${notice.id}`] })
+  const [row] = goods.table.rows.values()
+  await countIn(row, 'CTN', '10')
+  await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+  await read(codeOf(rows[0]), 'scanImportBarcode')
+  const cartons = Number(rows[0]?.goodsnum) / 10
+  expect([scan.found?.quantity, scan.total]).toEqual([cartons, cartons])
+  expect(await scan.runScanImport()).toBe(true)
+  expect(goods.recordsOf().length).toBe(rows.length)
+  expect(row?.data).toMatchObject({ num: cartons, unitrate: 10 })
+})
+
+test.each(['goodscode', 'specno'])(
+  'goods of which another %s has come take no more of the announced ones',
+  async (name) => {
+    const { bill: notice, rows } = makeNotice(inboundNotice)
+    const { goods, scan, read } = await startScanning(inboundBills.purchase)
+    await read(`${notice.scheduleno}`, 'scanDocumentNumber')
+    await read(codeOf(rows[0]), 'scanImportBarcode')
+    fieldOf(scan.form, 'quantity').enterText('5')
+    expect(await scan.runScanImport()).toBe(true)
+    const [row] = goods.table.rows.values()
+    fieldOf(row, name).setFormFieldValue('another')
+    await read(codeOf(rows[0]), 'scanImportBarcode')
+    expect(await scan.runScanImport()).toBe(true)
+    expect(goods.recordsOf()).toMatchObject([
+      { [name]: 'another', num: 5 },
+      { [name]: rows[0]?.[name], num: Number(rows[0]?.goodsnum) - 5 },
+    ])
+  },
+)
 
 test('of several specifications with one code the user chooses', async () => {
   const { scan, read } = await startScanning(inboundBills.other)

@@ -1,5 +1,5 @@
 // How many of the scanned goods a bill has, and which of its rows takes more of them.
-import { addDecimals } from '@/core/decimals'
+import { addDecimals, settleDecimal, sumDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { idUnder } from '@/bills/import/source-rows'
 import type { OpenBill } from '@/bills/model/block-kind'
@@ -7,6 +7,7 @@ import type { BillBlock } from '@/bills/model/bill-block'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { isUndivided, placedIn, placesOf, sumOf, warehouseKey, type StockSide } from '../places'
 import { areMoved } from '../standing'
+import { piecesIn } from '../stock-places'
 import type { ScanLookupResult, StockLocationRow } from './look-up'
 
 /** The goods of a bill that codes are scanned into. */
@@ -23,17 +24,36 @@ const isFrom =
   (data: JsonMap) =>
     !!sourceGuid && idUnder(data, 'sourceguid') === sourceGuid
 
+/** Whether goods are of the article that was found: somebody may have corrected it since they came from there. */
+const isOfArticle =
+  ({ values }: ScanLookupResult) =>
+  ({ data }: RecordRowModel) =>
+    ['goodscode', 'specno'].every((name) => {
+      const own = textOf(data[name])
+      return !own || textOf(values[name] || own) === own
+    })
+
+const convert = (quantity: number, from: JsonMap, to: JsonMap) =>
+  settleDecimal((quantity * piecesIn(from)) / piecesIn(to))
+
+/** How many of the found goods a row has. It can count in another unit. */
+const quantityIn =
+  ({ values }: ScanLookupResult, { side }: ScannedGoods) =>
+  (row: JsonMap) =>
+    convert(Number(row[side.quantity]) || 0, row, values)
+
+export const findRowsOf = (found: ScanLookupResult, { block }: ScannedGoods) =>
+  [...block.table.rows.values()].filter(({ data }) => isFrom(found)(data))
+
 /**
  * The rows that have come from what was found, and how many each one names. What is scanned comes to those that are there,
  * and takes the place of those that are only expected.
  */
 export function countGoods(found: ScanLookupResult, goods: ScannedGoods) {
-  const isFound = isFrom(found)
-  const rows = [...goods.block.table.rows.values()].filter(({ data }) => isFound(data))
-  return rows.map((row) => {
-    const quantity = Number(row.data[goods.side.quantity]) || 0
-    const expected = isExpected(row, goods) ? quantity : 0
-    return { row, quantity, expected, there: quantity - expected }
+  return findRowsOf(found, goods).map((row) => {
+    const quantity = quantityIn(found, goods)(row.data)
+    const expected = isOfArticle(found)(row) && isExpected(row, goods) ? quantity : 0
+    return { row, quantity, expected, there: addDecimals(quantity, -expected) }
   })
 }
 
@@ -62,24 +82,39 @@ export function findRoom(
   return [...own.map(placeOf), ...found.places, ...rows.map(placeOf)]
 }
 
-/** The other bill says how many are left beside those stored here, and knows nothing of what has changed since. */
-export function countLeft(found: ScanLookupResult, goods: ScannedGoods) {
+/**
+ * The other bill says how many are left beside those stored here, and knows nothing of what has changed since. They count
+ * in its unit, unless this bill expects them in another one.
+ */
+export function findLeft(found: ScanLookupResult, goods: ScannedGoods): ScanLookupResult {
+  const rows = countGoods(found, goods)
+  const { unitrate } = rows.find(({ expected }) => expected)?.row.data ?? found.values
+  const values = { ...found.values, unitrate }
+  const left = countLeft(found, goods)
+  return { ...found, values, quantity: left && convert(left, found.values, values) }
+}
+
+function countLeft(found: ScanLookupResult, goods: ScannedGoods) {
   if (found.quantity === undefined) return undefined
-  const { edited, block, side } = goods
+  const { edited, block } = goods
   const rows = countGoods(found, goods)
   // After a save without an answer nobody can tell whether the other bill has counted them already.
   const isOpen = rows.some(({ row }) => row.mayBeStored)
   const before = isOpen ? edited.imports.left.before(found.sourceGuid) : undefined
-  const stored = sumOf(block.storedRecords.filter(isFrom(found)), side.quantity)
-  const all = before ?? addDecimals(found.quantity, stored)
+  const stored = block.storedRecords.filter(isFrom(found)).map(quantityIn(found, goods))
+  const all = before ?? sumDecimals([found.quantity, ...stored])
   return Math.max(addDecimals(all, -sumOf(rows, 'there')), 0)
 }
 
 /** The row that the scanned goods go into; undefined: they get a new one. */
 export function findRowFor(found: ScanLookupResult, warehouse: string, goods: ScannedGoods) {
   const { block, side } = goods
-  // What has come in or left stays as it is.
-  const open = countGoods(found, goods).filter(({ row }) => !areMoved(row, block))
+  // What has come in or left stays as it is, and nobody adds pieces to cartons, or one article to another.
+  const isOpen = (row: RecordRowModel) =>
+    !areMoved(row, block) &&
+    isOfArticle(found)(row) &&
+    piecesIn(row.data) === piecesIn(found.values)
+  const open = countGoods(found, goods).filter(({ row }) => isOpen(row))
   const isHere = ({ data }: RecordRowModel) =>
     [warehouse, ''].includes(warehouseKey(data[side.warehouse]))
   const here = open.filter(({ row }) => isHere(row))
@@ -91,12 +126,10 @@ export function findRowFor(found: ScanLookupResult, warehouse: string, goods: Sc
 export function findRivals(found: ScanLookupResult, warehouse: string, goods: ScannedGoods) {
   const { block, side } = goods
   const known = findRowFor(found, warehouse, goods)
-  const { code, specno } = found.article
-  const isSame = ({ data }: RecordRowModel) =>
-    warehouseKey(data[side.warehouse]) === warehouse &&
-    textOf(data.goodscode) === textOf(code) &&
-    textOf(data.specno) === textOf(specno)
+  const isHere = ({ data }: RecordRowModel) => warehouseKey(data[side.warehouse]) === warehouse
+  const isRival = (row: RecordRowModel) =>
+    isHere(row) && isOfArticle(found)(row) && !areMoved(row, block)
   return [...block.table.rows.values()].filter((row) =>
-    row === known?.row ? known.there > 0 : isSame(row) && !areMoved(row, block),
+    row === known?.row ? known.there > 0 : isRival(row),
   )
 }

@@ -23,8 +23,10 @@ export interface ScanLookupResult {
   readonly article: JsonMap
   /** How many there are in the other bill; undefined: they come from none. */
   readonly quantity?: number
-  /** How many pieces the stock counts for one of them, if that is known. */
-  readonly pieces?: number
+  /** What goods of a bill say that are such ones: their article, and how many pieces one has. */
+  readonly values: JsonMap
+  /** The other bill has nothing more to bring in. */
+  readonly isUsedUp?: boolean
   readonly places: readonly StockLocationRow[]
   /** By which rows of a bill say that they come from there. */
   readonly sourceGuid: string
@@ -67,6 +69,7 @@ export async function lookUpScannedCode(
       code,
       name: nameOf(goodscode, specno),
       article: { code: goodscode, specno },
+      values: { goodscode, specno },
       quantity: Number(row.field_name_num) || 0,
       places: places.map(toPlace),
       sourceGuid: idUnder(row, 'source_guid'),
@@ -76,18 +79,21 @@ export async function lookUpScannedCode(
   })
 }
 
-/** How many pieces one of the goods has. Only what the import brings tells that. */
-export async function findPieces(session: UserSession, { importKind, source }: ScanLookupResult) {
-  const keys = 'product' in source ? undefined : source.rowIds
-  const whole = keys && (await loadImportInterface(importKind))
-  const detail = whole && getMainTableNode(whole)
+/** What the import lets goods say of themselves; undefined: it has nothing to bring any more. */
+export async function loadBroughtValues(
+  session: UserSession,
+  { importKind, source, sourceGuid }: ScanLookupResult,
+): Promise<JsonMap | undefined> {
+  const isProduct = 'product' in source
+  const whole = await loadImportInterface(importKind)
+  const detail = isProduct ? whole : whole && getMainTableNode(whole)
   if (!detail) return undefined
+  const keys = isProduct ? [sourceGuid] : (source.rowIds ?? [])
   const [fields, [row]] = await Promise.all([
     loadImportFields(detail),
     loadSourceRows(session, detail, { field_name: detail.bill_id_name, keys }),
   ])
-  const rate = fields.find(({ target }) => target === 'unitrate')
-  return Number(rate && row?.[rate.source]) || undefined
+  return row && Object.fromEntries(fields.map((one) => [one.target, one.fixed ?? row[one.source]]))
 }
 
 /** How products are found by their codes and brought in, whatever bill they are for. */
@@ -107,6 +113,7 @@ export async function findProducts(
     code,
     name: nameOf(product.name ?? product.code, product.specno),
     article: product,
+    values: { goodscode: product.code, specno: product.specno },
     places: [],
     sourceGuid: idUnder(product, 'recguid'),
     importKind,

@@ -16,22 +16,23 @@ import { waitForResult, runOperation } from '@/ui/overlay/run-operation'
 import { Page } from '@/ui/page'
 import { readWarehouseParam, warehouseParams } from '../parameters'
 import { goingIn, isUndivided, placesBelow, sumOf, warehouseKey, type StockSide } from '../places'
-import { countWholeUnits, limitsBeside, settleDifference, spread } from '../stock-places'
+import { countWholeUnits, limitsBeside, piecesIn, settleDifference, spread } from '../stock-places'
 import { loadStorageFilter } from '../storage-filter'
 import { applyScannedQuantity } from './apply-scan'
 import {
   countGoods,
-  countLeft,
+  findLeft,
   findRivals,
   findRoom,
   findRowFor,
+  findRowsOf,
   type ScannedGoods,
 } from './count-goods'
 import {
   lookUpScannedCode,
-  findPieces,
   findProducts,
   findScanImportConfig,
+  loadBroughtValues,
   type ScanLookupResult,
   type StockLocationRow,
   type ProductWay,
@@ -172,6 +173,7 @@ export class ScanImport extends Page {
     for (const field of this.form.fields) field.is_readonly = false
     this.fieldOf(quantityField)?.setFieldValue(this.likelyQuantity(chosen))
     this.fieldOf(warehouseField)?.setFormFieldValue(this.likelyWarehouse(chosen))
+    showInfoToast(this.tellUsedUp(chosen))
   }
 
   addSlotRow({ warehouse, place }: Partial<StockLocationRow> = {}, quantity?: number) {
@@ -263,12 +265,21 @@ export class ScanImport extends Page {
     if (this.hasWarehouse && !this.warehouse) {
       return translateKey('public.please_select_warehouse')
     }
+    const lack = this.tellUsedUp(found)
+    if (lack) return lack
     if (quantity !== found.quantity && (await this.asksForExactQuantity())) {
       const goods = withCaption('public.barcode', found.code)
       return `${goods} ${translateKey('public.inconsistent_number_sources')}`
     }
     const isPlaced = !places.length || this.placed === quantity
     return isPlaced ? '' : translateKey('public.quantity_does_not_match')
+  }
+
+  /** What the other bill has no more of can only be added to goods that are here. */
+  private tellUsedUp(found: ScanLookupResult) {
+    const isLeft = !found.isUsedUp || found.quantity !== 0
+    if (isLeft || findRowFor(found, this.warehouse, this.goods)) return ''
+    return translateKey('common.import_nothing', this.bill?.number)
   }
 
   private async asksForExactQuantity() {
@@ -288,15 +299,17 @@ export class ScanImport extends Page {
 
   private async findWhatIsLeft(found: ScanLookupResult): Promise<ScanLookupResult> {
     const { goods, isComing } = this
-    const rows = countGoods(found, goods).map(({ row }) => row)
+    const rows = findRowsOf(found, goods)
     // Where goods of an import lie, and how many, can still be on its way.
-    await Promise.all(rows.map((row) => row.settle()))
-    const quantity = countLeft(found, goods)
-    if (isComing) return { ...found, quantity, places: findRoom(found, goods) }
-    // Only goods that leave their places need as many as lie there. The user can have chosen another unit.
-    const known = Number(rows[0]?.data.unitrate)
-    const pieces = known || (goods.places && (await findPieces(this.session, found)))
-    return { ...found, quantity, pieces }
+    const [brought] = await Promise.all([
+      loadBroughtValues(this.session, found),
+      ...rows.map((row) => row.settle()),
+    ])
+    // Where nothing is left, the last goods from there are likely to count as it does.
+    const values = brought ?? { unitrate: rows.at(-1)?.data.unitrate }
+    const known = { ...found, values: { ...found.values, ...values }, isUsedUp: !brought }
+    const left = findLeft(known, goods)
+    return isComing ? { ...left, places: findRoom(found, goods) } : left
   }
 
   /** What the bill expects, as far as it is left. */
@@ -340,7 +353,7 @@ export class ScanImport extends Page {
     const stocks = places.map(({ place, stock }) => ({
       limit: limitIn({ locationid: place, amount: stock }),
     }))
-    return countWholeUnits(stocks, found.pieces ?? 1, quantity).map(({ limit }) => limit)
+    return countWholeUnits(stocks, piecesIn(found.values), quantity).map(({ limit }) => limit)
   }
 
   /** Nobody needs to say twice how many there are: the places settle the difference among them. */
