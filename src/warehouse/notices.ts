@@ -42,7 +42,7 @@ export class NoticeRows extends BillRows {
     return [
       ...buildReportMenu(module, row),
       ...this.buildModuleActions(row),
-      ...buildFollowOnMenu(module, row),
+      ...buildFollowOnMenu(module, row, this),
     ]
   }
 

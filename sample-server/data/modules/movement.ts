@@ -103,6 +103,8 @@ export const movement = billModule(6351, {
       newcontractid`,
     words: {
       num: ['调拨数量', 'To move', 'decimal'],
+      // What can be moved is counted in pieces.
+      goodsunit: ['单位', 'Unit', 'DictNumUnt', fixed],
       amount: ['库存数量', 'In stock', 'decimal', fixed],
       allownum: ['可调拨数量', 'Can be moved', 'decimal', fixed],
       instorageid: ['原仓库', 'From warehouse', 'DictStorage', fixed],

@@ -9,12 +9,16 @@ import type { ActionMenuEntry } from '@/ui/menus/action-menu'
 import { showRefusalOrThrow } from '@/ui/overlay'
 import { waitForResult } from '@/ui/overlay/run-operation'
 import type { BillModule, FollowOnBill } from '../model/module'
-import { BillEditRouteArgs } from '../model/route-args'
+import { BillEditRouteArgs, type RecordListener } from '../model/route-args'
 import { hasUserRight } from '../rights'
 import { isFor } from './module-actions'
 
-/** What can be made of a record, as far as the user may do it. */
-export function buildFollowOnMenu(module: BillModule, record: JsonMap): ActionMenuEntry[] {
+/** What can be made of a record, as far as the user may do it. `listener`: shows how much of it is left. */
+export function buildFollowOnMenu(
+  module: BillModule,
+  record: JsonMap,
+  listener: RecordListener,
+): ActionMenuEntry[] {
   const owner = textOf(record[module.fields.op_code])
   return (module.followOns ?? [])
     .filter((bill) => isFor(module, record, bill))
@@ -22,11 +26,16 @@ export function buildFollowOnMenu(module: BillModule, record: JsonMap): ActionMe
     .map((bill) => ({
       title: titleOf(bill.title),
       icon: 'input',
-      action: () => openFollowOn(module, bill, Number(record[module.fields.id])),
+      action: () => openFollowOn(module, bill, Number(record[module.fields.id]), listener),
     }))
 }
 
-async function openFollowOn(module: BillModule, bill: FollowOnBill, id: number) {
+async function openFollowOn(
+  module: BillModule,
+  bill: FollowOnBill,
+  id: number,
+  listener: RecordListener,
+) {
   const importKind = await waitForResult(() => findImportKind(module, bill))
   const { edit = '' } = billModuleEntry(bill.module_id).routes
   const options = importKind && {
@@ -34,7 +43,10 @@ async function openFollowOn(module: BillModule, bill: FollowOnBill, id: number) 
     values: bill.values,
     source: { importKind, ids: [id] },
   }
-  if (options) await openModulePage(edit, new BillEditRouteArgs(-1, undefined, options))
+  // Only the server knows what a new bill leaves of the record, or gives back.
+  const tellChange = () => listener.onRowsChanged([id], {})
+  const opener = { onRecordSaved: tellChange, onRowsChanged: tellChange }
+  if (options) await openModulePage(edit, new BillEditRouteArgs(-1, opener, options))
 }
 
 async function findImportKind({ module_id }: BillModule, bill: FollowOnBill) {

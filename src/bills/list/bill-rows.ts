@@ -189,7 +189,7 @@ export class BillRows extends Model implements ListBelow {
   protected async buildFurtherActionItems(row: JsonMap): Promise<ActionMenuEntry[]> {
     const { model } = this
     return [
-      ...buildFollowOnMenu(model.module, row),
+      ...buildFollowOnMenu(model.module, row, this),
       ...buildChangeMenu(model, row, this, () => this.goOnWith(row)),
       ...this.buildModuleActions(row),
     ]

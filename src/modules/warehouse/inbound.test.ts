@@ -618,3 +618,22 @@ test('a notice is completed by hand, opened again, and stays as long as it is in
   const question = 'warehouse.confirm_manual_completepublic.question_mark'
   expect(vi.mocked(showConfirmDialog)).toHaveBeenCalledWith(question)
 })
+
+test('a notice tells what is left of it once a bill that was made from it is saved', async () => {
+  const list = new BillListPage(inboundNotice, { boxType: 'bmOperator' })
+  await list.start()
+  await list.reload()
+  const { rows } = list
+  const notice = rows.list.rows.find(({ leftnum, status }) => Number(leftnum) && status === '0')
+  const entries = await rows.buildRowMoreActions(notice ?? {})
+  pages.routes['/warehouse/inbound/purchase/edit'] = { page: vi.fn() }
+  entries.find(({ title }) => title === 'module.warehouse_inbound_purchase')?.action?.()
+  await vi.waitFor(() => expect(openPage).toHaveBeenCalledOnce())
+  const args = openPage.mock.lastCall?.[1]
+  if (!(args instanceof BillEditRouteArgs)) throw new Error('no bill')
+  const page = new BillEditPage(inboundBills.purchase, args, vi.fn())
+  await page.start()
+  page.head.findFormField('storageid')?.setFormFieldValue('99')
+  await page.save()
+  await vi.waitFor(() => expect(rows.list.findRow(Number(notice?.id))?.leftnum).toBe(0))
+})
