@@ -323,6 +323,49 @@ test('a product is found by the number of each of its specifications, also a new
   expect(await find('NEW')).toMatchObject([{ id: own.productid, specno: 'NEW-7', unit: 'SET' }])
 })
 
+test('a new price of a product is that of its sizes, but for those that have their own', async () => {
+  const products = recordsOf(501)
+  const sizes = () => products.rowsOf('spec', products.find(1) ?? {})
+  const [first, second] = sizes()
+  const save = async (fields: Row, spec: object[] = []) => {
+    const data = { edit_mode: 2, fields, custom_fields: [], spec }
+    expect((await post('boss', 'product/save', { bill_id: 1, data })).err_msg).toBe('')
+    const [one, other] = sizes()
+    return [one?.fobprice, other?.fobprice, one?.hscode, other?.hscode]
+  }
+  const { fobprice, hscode } = second ?? {}
+  expect(await save({ fobprice: 99 })).toEqual([99, fobprice, hscode, hscode])
+  const own = {
+    edit_mode: 2,
+    id: first?.productspecid,
+    fields: { fobprice: 98 },
+    custom_fields: [],
+  }
+  expect(await save({ fobprice: 97, hscode: '8211' }, [own])).toEqual([
+    98,
+    fobprice,
+    '8211',
+    '8211',
+  ])
+})
+
+test('a disabled product is listed, and goes into no more bills', async () => {
+  const list = { module_id: 501, device: 0, page_size: 999, page_index: 1 }
+  const dictionary = { dict_name: 'DictInputProduct', filter: 'K1002', page_size: 9, page_index: 1 }
+  const whereFound = async () => {
+    const answers = await Promise.all([
+      post('boss', 'product/batch-get', list),
+      post('boss', 'product/batch-get', { ...list, is_select: true }),
+      post('boss', 'dictionary/fetch-data', dictionary),
+    ])
+    const isMeant = ({ productid }: Row) => productid === 2
+    return answers.map(({ result }) => result.some(isMeant))
+  }
+  expect(await whereFound()).toEqual([true, true, true])
+  await post('boss', 'product/active', { product_id: 2, active: '1' })
+  expect(await whereFound()).toEqual([true, false, false])
+})
+
 test('specifications that nobody has numbered are numbered like their product', async () => {
   const record = (fields: object, spec?: object[]) => ({
     edit_mode: 1,

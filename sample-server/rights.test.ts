@@ -9,7 +9,8 @@ const tokens: Record<string, string> = {}
 
 beforeAll(async () => {
   server = await startSampleServer()
-  const people = 'boss demo xuhan linyue buyer accountant hejia fangzhi zhaogang'.split(' ')
+  const people =
+    'boss demo xuhan linyue buyer accountant hejia fangzhi zhaogang qianjin shixuan'.split(' ')
   for (const user_name of people) {
     const credentials = { app_id: 'app', user_name, password: 'demo123' }
     tokens[user_name] = `${(await post('', 'login', credentials)).result.token}`
@@ -144,6 +145,13 @@ test.each([
     }
   },
 )
+
+test('a task is found by whoever made it, by who is to carry it out, and by his manager', async () => {
+  const bill_id = put(1801, { opcode: 'demo', taskexecopcode: 'luoying;qianjin' })
+  const people = ['demo', 'qianjin', 'buyer', 'shixuan']
+  const answers = await Promise.all(people.map((user) => post(user, 'task/get', { bill_id })))
+  expect(answers.map(({ err_code }) => err_code)).toEqual([0, 0, 0, 403])
+})
 
 test('a search for duplicates masks the contacts of customers whom one does not look after', async () => {
   const owned = recordsOf(100).heads.find(({ opcode }) => opcode === 'fangzhi')

@@ -5,7 +5,7 @@ import {
   mayEdit,
   mayOpen,
   refuse,
-  seenOwners,
+  seenRecords,
   without,
 } from '../bills/rights.ts'
 import type { ModuleRecords } from '../bills/records.ts'
@@ -213,8 +213,8 @@ export function requireModule(user: User, module: BillModule) {
 export function visibleRows(records: ModuleRecords, user: User): Row[] {
   const { module } = records
   requireModule(user, module)
-  const isSeen = seenOwners(user, module)
-  return records.all.filter((row) => isSeen(row.opcode) || records.isSharedWith(user, row))
+  const isSeen = seenRecords(user, module)
+  return records.all.filter((row) => isSeen(row) || records.isSharedWith(user, row))
 }
 
 /** A record that the user may see, with all that it holds. */
@@ -222,7 +222,7 @@ export function findRecord(records: ModuleRecords, user: User, id: number): Row 
   const { module } = records
   requireModule(user, module)
   const row = records.find(id)
-  if (!row || seenOwners(user, module)(row.opcode) || records.isSharedWith(user, row)) return row
+  if (!row || seenRecords(user, module)(row) || records.isSharedWith(user, row)) return row
   throw new Refusal(403, {
     zh: '没有查看这条记录的权限',
     en: 'You may not see this record',

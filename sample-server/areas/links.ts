@@ -55,7 +55,8 @@ export default (store: Store): Area => ({
       fields: [
         { to_field_name: code, from_field_name: code, is_sum: false, is_update: false },
         { to_field_name: called, from_field_name: called, is_sum: false, is_update: true },
-        { to_field_name: 'goodsnum', from_field_name: 'goodsNum', is_sum: true, is_update: false },
+        // Cartons and pieces can't be added up.
+        { to_field_name: 'goodsnum', from_field_name: 'stdnum', is_sum: true, is_update: false },
         { to_field_name: 'piecenum', from_field_name: 'piecenum', is_sum: true, is_update: false },
         { to_field_name: 'ftotalprice', from_field_name: 'amount', is_sum: true, is_update: false },
       ],

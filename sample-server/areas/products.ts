@@ -1,5 +1,5 @@
 import { call, type Area } from '../calls.ts'
-import { product, withProduct } from '../data/modules/product.ts'
+import { isInUse, product, withProduct } from '../data/modules/product.ts'
 import type { Row } from '../data/modules/module.ts'
 import { productTypes } from '../data/product-types.ts'
 import type { User } from '../data/users.ts'
@@ -75,7 +75,7 @@ export default (store: Store): Area => {
           return !type_kind || [companyFolder, trash].includes(type_kind)
         })
         const sort = body.sort?.length ? body.sort : [{ field_name: 'productid', order: 1 }]
-        const offered = body.is_select ? found.flatMap(toSpecifications) : found
+        const offered = body.is_select ? found.filter(isInUse).flatMap(toSpecifications) : found
         return showPage(queryRows(offered, { ...body, sort }, columnsIn(product)), product, user)
       },
     ),

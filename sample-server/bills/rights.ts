@@ -55,6 +55,13 @@ export function seenOwners(user: User, module: BillModule): (code: unknown) => b
   return (code) => seen.has(code)
 }
 
+/** Which records a user finds in a module: also those that he is to carry out. */
+export function seenRecords(user: User, module: BillModule): (row: Row) => boolean {
+  const isSeen = seenOwners(user, module)
+  return ({ opcode, taskexecopcode }) =>
+    isSeen(opcode) || (!!taskexecopcode && `${taskexecopcode}`.split(';').some(isSeen))
+}
+
 /** Whose records a list shows, of those that the user finds. */
 export function askedOwners(asked: unknown[]) {
   const codes = new Set(asked)

@@ -74,7 +74,10 @@ export class RecordSave {
     checkKeys(data, [...recordKeys, 'customize_table', 'customize_form', ...blocks], 'data')
     if (data.edit_mode !== modes.unchanged) this.changeHead(data)
     if (data.preset !== undefined) this.changePresets(data.preset)
-    for (const group of main.sub) this.changeRows(group, data[group.name])
+    for (const group of main.sub) {
+      this.changeRows(group, data[group.name])
+      this.followHead(group)
+    }
     for (const { table_id, data: entries } of listOf(data.customize_table, 'customize_table')) {
       this.changeCustomRows(customTable(table_id), entries)
     }
@@ -194,6 +197,18 @@ export class RecordSave {
       if (row && pictures.length) rows.set(id, this.takePictures(row, id, pictures))
     }
     this.tables.set(group.name, [...rows.values()])
+  }
+
+  /** What rows had in common with the record goes on being the same; whoever edits a row sends all of it. */
+  private followHead({ name, fromHead = [] }: FormGroup) {
+    const { head, stored } = this
+    const changed = fromHead.filter((column) => stored && stored[column] !== head[column])
+    if (!changed.length) return
+    const rows = this.rowsOf(name).map((row) => {
+      const common = changed.filter((column) => row[column] === stored?.[column])
+      return { ...row, ...Object.fromEntries(common.map((column) => [column, head[column]])) }
+    })
+    this.tables.set(name, rows)
   }
 
   /** Rows that tell something of the one above them go on telling the truth when that one changes. */

@@ -6,7 +6,7 @@ import { allModules, type Records } from './modules/module.ts'
 import { ports } from './ports.ts'
 import { productTypes } from './product-types.ts'
 import { products } from './products.ts'
-import { withProduct } from './modules/product.ts'
+import { isInUse, withProduct } from './modules/product.ts'
 import { supplierPartners } from './partners.ts'
 import { paymentTerms, tradeTerms } from './terms.ts'
 import { units } from './units.ts'
@@ -85,12 +85,14 @@ const isKept = ({ status }: Record<string, unknown>) => status !== '1'
 
 /** The specifications that can be chosen, the default one of each product first. */
 const specifications = (records: Records) =>
-  records.all.filter(isKept).flatMap((product) =>
-    records
-      .rowsOf('spec', product)
-      .toSorted((a, b) => Number(b.isdefault) - Number(a.isdefault))
-      .map((spec) => withProduct(spec, product)),
-  )
+  records.all
+    .filter((product) => isKept(product) && isInUse(product))
+    .flatMap((product) =>
+      records
+        .rowsOf('spec', product)
+        .toSorted((a, b) => Number(b.isdefault) - Number(a.isdefault))
+        .map((spec) => withProduct(spec, product)),
+    )
 
 /** Made anew for each server: a test may change them, and customers and products come and go. */
 export const makeDictionaries = (

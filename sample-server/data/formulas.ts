@@ -54,13 +54,14 @@ function formulasOfGoods(
   if (!columns.includes('amount') || stockModules.includes(moduleId)) return {}
   const own = (column: string) => `${goods}.[${column}]`
   const quantity = own(columns.includes('goodsnum') ? 'goodsnum' : 'num')
-  const cartons = `${quantity} / ${own('packagenum')}`
+  const unitRate = `IIF(${own('unitrate')} = 0, 1, ${own('unitrate')})`
+  const cartons = `${quantity} * ${unitRate} / ${own('packagenum')}`
   /** Who knows no carton of the goods writes what they weigh. */
   const ofCartons = (column: string, each: string, count = cartons) =>
     `IIF(${own(each)} = 0, ${own(column)}, ${count} * ${own(each)})`
   /** Nothing as long as the bill has no currency. */
   const rate = `GetDictValue(${currency}, ${currency}, 'RATE')`
-  /** Sales prices are listed in dollars, and costs in the company's own currency. */
+  /** Sales prices are listed in dollars, and costs in the company's own currency; both are those of a piece. */
   const [listed, listRate] = columns.includes('fobprice') ? ['fobprice', dollar] : ['costprice', 1]
   const sums = amountColumns.filter((column) => headColumns.includes(column))
   return {
@@ -73,7 +74,8 @@ IIF(${own('packagenum')} = 0, 0, CEILING(${cartons}))`,
     ...(currency && {
       [own('price')]: `// the list only proposes\r
 IIF(${own('price')} <> 0, ${own('price')},
-  IIF(${own(listed)} = 0 OR ${rate} = '', NULL, ${own(listed)} * ${listRate} / ${rate}))`,
+  IIF(${own(listed)} = 0 OR ${rate} = '', NULL,
+    ${own(listed)} * ${unitRate} * ${listRate} / ${rate}))`,
     }),
     ...Object.fromEntries(sums.map((column) => [`${head}.[${column}]`, `SUM(${own('amount')})`])),
   }

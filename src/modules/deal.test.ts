@@ -121,6 +121,25 @@ test('what is sold by the carton is packed in as many, and bought for what all i
   expect(bought.rowsOf('product')).toMatchObject([{ ...cartons, price: 24 * 54.78 }])
 })
 
+test('a proposed price is that of the unit, and a typed one stays', async () => {
+  await signIn('boss')
+  const offer = await editBill(quotation)
+  await choose(offer.head, 'custname', 'Istafield')
+  await choose(offer.head, 'moneykindid', 'USD')
+  await offer.edited.imports.runImport(160003, 'spec-110')
+  const row = firstOf(offer)
+  const priceFor = async (values: Record<string, string>) => {
+    type(row, values)
+    await row.finish()
+    await offer.edited.engine?.finishCalculation()
+    return row.data.price
+  }
+  expect(await priceFor({ goodsunit: 'CTN', unitrate: '24' })).toBe(234.96)
+  expect(await priceFor({ goodsunit: 'PC' })).toBe(9.79)
+  expect(await priceFor({ goodsunit: 'CTN', price: '200' })).toBe(200)
+  expect(await priceFor({ unitrate: '12' })).toBe(200)
+})
+
 test.each([
   { name: 'bought', module: purchase, importKind: 210106, later: [1801, 2000, 2101] },
   { name: 'made', module: production, importKind: 200005, later: [1801, 2000, 2101] },

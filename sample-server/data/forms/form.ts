@@ -152,6 +152,8 @@ export interface FormGroup {
   parent?: string
   /** The fields that a row takes over from that one. */
   fromParent?: string[]
+  /** The fields in which its rows follow the record, unless they have something of their own there. */
+  fromHead?: string[]
   /** What the company has added to the module. */
   customTables: CustomTable[]
   customForms: CustomForm[]

@@ -44,8 +44,8 @@ interface Goods extends Additions {
   words?: OwnWords
   /** The field of the source that is the price here, if that isn't its price. */
   price?: string
-  /** Their page runs no formulas, and nobody works out their amount. */
-  withoutAmount?: true
+  /** Their page runs no formulas: nobody works out what they cost or weigh. */
+  withoutFormulas?: true
   /** What a row holds otherwise than the row that it comes from. */
   values?: (row: Row, bill: Row, source: Row) => Row
   /** What stands below each row, such as the places where it is stored. */
@@ -201,7 +201,7 @@ const fieldsOfGoods = ({
   fields: more = '',
   words,
   price,
-  withoutAmount,
+  withoutFormulas,
 }: Goods) => [
   ...hidden('int', key, master, 'productid', 'specid', 'sortid'),
   ...hidden('text', 'recguid', 'specguid', 'sourceguid'),
@@ -209,10 +209,12 @@ const fieldsOfGoods = ({
   // What is bought has a cost instead.
   ...(price ? [] : hidden('decimal', 'fobprice')),
   ...fields(
-    `goodscode! specno goodscname goodsename goodsspec color goodsUnit! ${quantity}! price!
-      ${withoutAmount ? '' : 'amount'} costprice packagenum piecenum netweight grossweight goodsbulk stdunit stdnum
-      unitrate remark`,
+    `goodscode! specno goodscname goodsename goodsspec color goodsUnit! unitrate ${quantity}! price!
+      ${withoutFormulas ? '' : 'amount'} costprice packagenum
+      ${withoutFormulas ? '' : 'piecenum netweight grossweight goodsbulk'} stdunit stdnum remark`,
     {
+      // Nobody else knows how many pieces are in a carton.
+      unitrate: ['换算率', 'Pieces per unit', 'decimal', { precision: 6 }],
       remark: ['备注', 'Remarks', 'text', { length: 500 }],
       // Whoever buys is told the cost as the price.
       ...(price && { costprice: ['成本价', 'Cost', 'decimal', { precision: 4 }] }),
@@ -243,7 +245,7 @@ function lineMaker(moduleId: number, goods: Goods | undefined, columns: string[]
       __product_image_url: source.__product_image_url,
     })
     if (goods.price) row.price = source[goods.price]
-    if (!goods.withoutAmount) row.amount = amountOf(source, goods)
+    if (!goods.withoutFormulas) row.amount = amountOf(source, goods)
     if (values) Object.assign(row, values(row, bill, source))
     return row
   }

@@ -23,6 +23,8 @@ const stockWords: OwnWords = {
   instorageid: ['仓库', 'Warehouse', 'DictStorage', fixed],
   locationid: ['货位', 'Location', 'Dict_Location', fixed],
   amount: ['账面数量', 'On the books', 'decimal', fixed],
+  // Whatever the unit is called, it is that of the books.
+  unitrate: ['换算率', 'Pieces per unit', 'decimal', { is_visible: false }],
 }
 
 const storedRow = (row: Row): Row => {

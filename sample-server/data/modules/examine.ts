@@ -2,7 +2,7 @@ import { supplier } from '../forms/vocabulary.ts'
 import { billModule } from './bill.ts'
 import { attachments, table } from './parts.ts'
 import { after } from './sample-bills.ts'
-import { goesByInspection, unitRate } from './warehouse.ts'
+import { goesByInspection } from './warehouse.ts'
 
 /** What is looked at before it comes into the warehouse. */
 billModule(6321, {
@@ -20,7 +20,6 @@ billModule(6321, {
     key: 'examineproductid',
     fields: 'eligiblenum uneligiblenum lotno contracttype contractno',
     words: {
-      ...unitRate,
       eligiblenum: ['合格数量', 'Accepted', 'decimal'],
       uneligiblenum: ['不合格数量', 'Rejected', 'decimal'],
       contracttype: ['合同类型', 'Kind of contract', 'Dict_ContractType'],

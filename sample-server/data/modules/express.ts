@@ -24,7 +24,7 @@ export const express = billModule(400, {
   card: 'invoiceno, custname, carrier senddate, opcode freight',
   columns: 'invoiceno custname carrier senddate weight freight opcode',
   overview: 'invoiceno custname carrier senddate',
-  goods: { master: 'expressid', withoutAmount: true },
+  goods: { master: 'expressid', withoutFormulas: true },
   parts: [attachments()],
   settings: { imports: [{ kind: 40005, from: 501 }] },
   bills: series({ count: 120, perDay: 1, lines: samples }),

@@ -11,7 +11,7 @@ export const generatedInquiry = billModule(4101, {
   words: { custname: supplier, opcode: ['采购员', 'Buyer'] },
   card: 'inquireno, custname, opcode deliverydate',
   overview: 'inquireno custname deliverydate',
-  goods: { master: 'inquireid', price: 'costprice', withoutAmount: true },
+  goods: { master: 'inquireid', price: 'costprice', withoutFormulas: true },
   parts: [attachments()],
   settings: { imports: [{ kind: 410101, from: 501, goods: { price: 'costprice' } }] },
   bills: after(1802, { days: 1, perSupplier: true }),

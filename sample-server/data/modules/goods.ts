@@ -102,7 +102,8 @@ export function partOf(row: Row, quantity: number): Row {
   const scaled = (column: string) => (Number(row[column] ?? 0) * quantity) / quantityOf(row)
   const [perCarton, bulk] = [row.packagenum, row.cartonbulk].map(Number)
   // The last carton of all goods may have been half empty.
-  const piecenum = Math.ceil(perCarton ? quantity / perCarton : scaled('piecenum'))
+  const cartons = perCarton ? (quantity * unitRateOf(row)) / perCarton : scaled('piecenum')
+  const piecenum = Math.ceil(cartons)
   return {
     ['goodsnum' in row ? 'goodsnum' : 'num']: quantity,
     amount: round(quantity * Number(row.price ?? 0), 2),

@@ -3,7 +3,6 @@ import { billModule } from './bill.ts'
 import { findTaker, path } from './module.ts'
 import { attachments } from './parts.ts'
 import { after } from './sample-bills.ts'
-import { unitRate } from './warehouse.ts'
 
 const bill = { bill_id: 'integer' } as const
 
@@ -17,12 +16,7 @@ export const inboundNotice = billModule(6301, {
     leftnum: ['未入库数量', 'Still to come', 'decimal', { is_readonly: true }],
   },
   card: 'scheduleno, custname, leftnum stockno, opcode senddate',
-  goods: {
-    master: 'scheduleid',
-    key: 'scheduleproductid',
-    fields: 'contractno',
-    words: unitRate,
-  },
+  goods: { master: 'scheduleid', key: 'scheduleproductid', fields: 'contractno' },
   parts: [attachments()],
   settings: {
     // Whoever is at the gate deals with them.

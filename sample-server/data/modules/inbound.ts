@@ -16,7 +16,6 @@ import {
   locations,
   placeOfBill,
   storedRow,
-  unitRate,
 } from './warehouse.ts'
 
 interface Inbound {
@@ -57,7 +56,6 @@ const inbound = (moduleId: ModuleId, bill: Inbound) =>
       ...listOfGoods('num', 'instorageid'),
       fields: 'instorageid! lotno skuno isgift contracttype contractno',
       words: {
-        ...unitRate,
         skuno: ['特征码', 'SKU', 'text', { length: 50 }],
         isgift: ['赠品', 'Gift', 'DictBoolean'],
         contracttype: ['合同类型', 'Kind of contract', 'Dict_ContractType'],

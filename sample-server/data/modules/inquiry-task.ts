@@ -12,7 +12,7 @@ export const inquiryTask = billModule(1802, {
   overview: 'inquiretaskno custname orderdate',
   goods: {
     master: 'inquiretaskid',
-    withoutAmount: true,
+    withoutFormulas: true,
     fields: 'supplyeropcode addexecopcode',
     words: {
       supplyeropcode: ['询价员', 'Asks the suppliers', 'user'],

@@ -124,7 +124,7 @@ export const inquiry = billModule(4100, {
   words: { opcode: ['采购员', 'Buyer'] },
   card: 'inquireno, custname, opcode deliverydate',
   overview: 'inquireno custname deliverydate',
-  goods: { master: 'inquireid', withoutAmount: true },
+  goods: { master: 'inquireid', withoutFormulas: true },
   parts: [offers, attachments()],
   answers: feedback,
   settings: {

@@ -9,17 +9,9 @@ import { same, type Import } from './imports.ts'
 import { path } from './module.ts'
 import { attachments } from './parts.ts'
 import { after, isStory, series, type Origin } from './sample-bills.ts'
-import {
-  listOfGoods,
-  goodsLeave,
-  locations,
-  placeOfBill,
-  storedRow,
-  unitRate,
-} from './warehouse.ts'
+import { listOfGoods, goodsLeave, locations, placeOfBill, storedRow } from './warehouse.ts'
 
 const goodsWords: OwnWords = {
-  ...unitRate,
   skuno: ['特征码', 'SKU', 'text', { length: 50 }],
   isgift: ['赠品', 'Gift', 'DictBoolean'],
   contracttype: ['合同类型', 'Kind of contract', 'Dict_ContractType'],

@@ -3,7 +3,7 @@ import { supplierPartner } from '../partners.ts'
 import { productTypes } from '../product-types.ts'
 import { carton, products } from '../products.ts'
 import { suppliers } from '../suppliers.ts'
-import { fields } from '../forms/vocabulary.ts'
+import { fields, names } from '../forms/vocabulary.ts'
 import { pictureOf, productOf } from './goods.ts'
 import { defineModule, type Row } from './module.ts'
 import { same } from './imports.ts'
@@ -111,6 +111,9 @@ const supplyOf = (row: Row): Row[] => {
       stockdate: dateAfter(Date.now(), -30 * (index + 1)),
     }))
 }
+
+/** A disabled product stays in its folder, but goes into no more bills. */
+export const isInUse = ({ productactive }: Row) => productactive !== '1'
 
 /** What a product tells of one of them alone. */
 const ofDefaultSpecification = ['specno', 'barcode', 'goodsspec']
@@ -228,6 +231,9 @@ export const product = defineModule(501, {
           request: { spec_id: 'integer', product_id: 'integer' },
           rows: specsOf,
           idField: 'productspecid',
+          fromHead: names(
+            'goodsunit costprice fobprice hscode hsname hsename hsunit addrate backrate',
+          ),
           structure: { catalog_id: 5005809, func_id: 50102 },
           sub: [
             formGroup('supply', { zh: '供应商明细', en: 'Suppliers' }, 50121, supply, {

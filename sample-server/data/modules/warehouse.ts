@@ -1,6 +1,6 @@
 // What the bills of the warehouse have in common.
 import { formGroup, type Row } from '../forms/form.ts'
-import { fields, type OwnWords } from '../forms/vocabulary.ts'
+import { fields } from '../forms/vocabulary.ts'
 import { homeOf } from '../warehouses.ts'
 import type { Part } from './bill.ts'
 import { quantityOf, round, sumOf, unitRateOf } from './goods.ts'
@@ -11,11 +11,6 @@ import { isStory } from './sample-bills.ts'
 export function storedRow(row: Row): Row {
   const { warehouseId } = homeOf(row)
   return { instorageid: warehouseId, outstorageid: warehouseId, lotno: '' }
-}
-
-/** Keepers say how many pieces are in a carton: nobody else knows. */
-export const unitRate: OwnWords = {
-  unitrate: ['换算率', 'Pieces per unit', 'decimal', { precision: 6 }],
 }
 
 /** What lists show of goods: one article can come from two warehouses. */

@@ -60,6 +60,13 @@ export async function proposePricesAnew(bill: Bill, engine: FormulaEngine | unde
   if (proposed.length) await engine?.fillAnew(proposed)
 }
 
+/** What a formula has proposed for a piece is no price for a carton. */
+export async function proposePriceOfUnit(_: unknown, { row, block, engine }: RuleContext) {
+  const price = row.findFormField(PRICE)
+  if (!block || !price || !engine?.isCalculated(price)) return
+  await engine.fillAnew([{ block, row, fieldName: PRICE }])
+}
+
 /** Goods that came with a price of 0 into a bill without a currency: they only have none yet. */
 const unpriced = new WeakSet<RecordRowModel>()
 

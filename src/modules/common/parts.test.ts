@@ -233,11 +233,13 @@ test('goods are summed up for the customs, and take back what is changed there',
   const engine = new FormulaEngine(page.bill, 0, 0)
   await engine.start([sum])
   page.edited.engine = engine
+  const goods = [...partOf(page.bill, 'product').table.rows.values()]
+  // Cartons and pieces can't be added up.
+  goods[0]?.findFormField('unitrate')?.enterText('12')
   const summary = new DeclarationSummary(block, page.edited)
   await summary.start()
   await summary.summarizeRows()
-  const goods = [...partOf(page.bill, 'product').table.rows.values()]
-  const quantity = goods.reduce((total, { data }) => total + Number(data.goodsnum), 0)
+  const quantity = goods.reduce((total, { data }) => total + Number(data.stdnum), 0)
   // Formulas hear of the rows.
   expect(page.head.data.contractmoney).toBe(quantity)
   engine.disposeFormulaEngine()

@@ -745,7 +745,7 @@ test('a notice leads to its outbound bill until somebody completes it by hand', 
   if (!notice) throw new Error('nothing is left to go')
   const listener = { onRowsChanged: vi.fn(), onRecordSaved: vi.fn() }
   const offered = (record: JsonMap) => ({
-    bills: buildFollowOnMenu(outboundNotice, record).map(({ title }) => title),
+    bills: buildFollowOnMenu(outboundNotice, record, listener).map(({ title }) => title),
     actions: buildModuleActions(outboundNotice, record, listener),
   })
   const { bills, actions } = offered(notice)
