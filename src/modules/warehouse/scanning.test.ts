@@ -155,7 +155,7 @@ test('boxes are scanned into an inbound bill one after the other', async () => {
   // One tap puts the goods in and goes on to the next box.
   vi.mocked(scanCodeText).mockResolvedValueOnce(codeOf(second))
   await scan.goOn()
-  expect(scan.last?.quantity).toBe(`${first?.goodsnum}`)
+  expect(scan.last?.quantity).toBe(`${first?.goodsnum} 个`)
   expect(scan.found?.code).toBe(codeOf(second))
   fieldOf(page.head, 'remark').enterText('by truck')
   expect(await scan.runScanImport()).toBe(true)
@@ -485,6 +485,10 @@ test.each(['all', 'some'])(
     await read(codeOf(rows[0]), 'scanImportBarcode')
     fieldOf(scan.form, 'storageid').setFormFieldValue('3')
     expect(scan.nextStep).toBe('warehouse.import_and_scan')
+    // More may have been stored than there ever was: only the keeper knows how many are left.
+    const quantity = fieldOf(scan.form, 'quantity')
+    expect(quantity.value).toBe(much === 'all' ? rows[0]?.goodsnum : undefined)
+    quantity.enterText('5')
     expect(await scan.runScanImport()).toBe(false)
     expect(overlay.content?.text).toBe('common.import_after_saving')
   },

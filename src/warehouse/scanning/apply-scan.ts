@@ -99,7 +99,7 @@ async function importGoods(
   const before = withoutEntries(edited.bill.head)
   const result = await imports.importRecords(importKind, { ...source, keepsHead, before })
   // What is left is still in the stored version of this bill.
-  if (result?.missing && quantity) {
+  if (result?.missing && quantity !== 0) {
     throw new Error(translateKey('common.import_after_saving'))
   }
   if (result?.missing !== 0) throw missingEntries(result?.missing)

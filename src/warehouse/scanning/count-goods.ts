@@ -82,28 +82,43 @@ export function findRoom(
   return [...own.map(placeOf), ...found.places, ...rows.map(placeOf)]
 }
 
+/** Where goods say what they count in. */
+export const unitFieldOf = ({ kind: { goods } }: BillBlock) => goods?.unit || 'goodsunit'
+
+/** What a row counts in, and how many pieces that has. */
+export const countedIn = (row: JsonMap | undefined, { block }: ScannedGoods): JsonMap => {
+  const name = unitFieldOf(block)
+  return { unitrate: row?.unitrate, [name]: row?.[name] }
+}
+
 /**
  * The other bill says how many are left beside those stored here, and knows nothing of what has changed since. They count
  * in its unit, unless this bill expects them in another one.
  */
 export function findLeft(found: ScanLookupResult, goods: ScannedGoods): ScanLookupResult {
-  const rows = countGoods(found, goods)
-  const { unitrate } = rows.find(({ expected }) => expected)?.row.data ?? found.values
-  const values = { ...found.values, unitrate }
+  const expected = countGoods(found, goods).find((row) => row.expected)
+  const unit = countedIn(expected?.row.data ?? found.values, goods)
+  const values = { ...found.values, ...unit }
   const left = countLeft(found, goods)
   return { ...found, values, quantity: left && convert(left, found.values, values) }
 }
 
 function countLeft(found: ScanLookupResult, goods: ScannedGoods) {
   if (found.quantity === undefined) return undefined
-  const { edited, block } = goods
+  const { edited, block, side } = goods
   const rows = countGoods(found, goods)
   // After a save without an answer nobody can tell whether the other bill has counted them already.
   const isOpen = rows.some(({ row }) => row.mayBeStored)
   const before = isOpen ? edited.imports.left.before(found.sourceGuid) : undefined
   const stored = block.storedRecords.filter(isFrom(found)).map(quantityIn(found, goods))
   const all = before ?? sumDecimals([found.quantity, ...stored])
-  return Math.max(addDecimals(all, -sumOf(rows, 'there')), 0)
+  const left = Math.max(addDecimals(all, -sumOf(rows, 'there')), 0)
+  // More can have been stored than there ever was, and been corrected since.
+  const isLowered = rows.some(
+    ({ row }) => Number(row.loadedValues.get(side.quantity)) > Number(row.data[side.quantity]),
+  )
+  const isUnknown = before === undefined && !found.quantity && isLowered && left > 0
+  return isUnknown ? undefined : left
 }
 
 /** The row that the scanned goods go into; undefined: they get a new one. */

@@ -7,6 +7,7 @@ import type { BillBlock } from '@/bills/model/bill-block'
 import { dictionaryCache } from '@/dict/dictionary-cache'
 import { readModuleParameter } from '@/dict/system-options'
 import { FieldDefinition } from '@/forms/fields/definition'
+import { formatFieldValueForDisplay } from '@/forms/display/field-value'
 import type { FormField } from '@/forms/record/form-field'
 import { RecordRowModel } from '@/forms/record/record-row-model'
 import { scanCodeText } from '@/scan/open'
@@ -21,11 +22,13 @@ import { loadStorageFilter } from '../storage-filter'
 import { applyScannedQuantity } from './apply-scan'
 import {
   countGoods,
+  countedIn,
   findLeft,
   findRivals,
   findRoom,
   findRowFor,
   findRowsOf,
+  unitFieldOf,
   type ScannedGoods,
 } from './count-goods'
 import {
@@ -111,7 +114,9 @@ export class ScanImport extends Page {
 
   /** Whether the bill has the goods already, or others have brought all of them, and nobody has entered more. */
   private get isThere() {
-    return !this.quantity && (!!this.booked || this.found?.quantity === 0)
+    const { isFromBill, found, booked, quantity } = this
+    const isUnknown = isFromBill && found?.quantity === undefined
+    return !quantity && !isUnknown && (!!booked || found?.quantity === 0)
   }
 
   /** How many of the found goods the bill has. */
@@ -125,6 +130,15 @@ export class ScanImport extends Page {
     if (!found || !quantity) return undefined
     const row = findRowFor(found, warehouse, goods)
     return sumDecimals([booked, quantity, -(row?.expected ?? 0)])
+  }
+
+  /** A number of the found goods, in their unit. */
+  tell(quantity: number) {
+    const { block } = this.goods
+    const name = unitFieldOf(block)
+    const unit = block.fields.find(({ dataKey }) => dataKey === name)
+    const text = formatFieldValueForDisplay(unit, this.found?.values[name])
+    return `${formatNumberText(quantity)} ${text}`.trim()
   }
 
   async goOn() {
@@ -249,7 +263,7 @@ export class ScanImport extends Page {
     if (!row) return false
     const { goodscode, specno, goodscname } = row.data
     const name = [goodscode, specno, goodscname].map(textOf).filter(Boolean).join(' ')
-    this.last = { name: name || found.name || found.code, quantity: formatNumberText(quantity) }
+    this.last = { name: name || found.name || found.code, quantity: this.tell(quantity) }
     this.count += 1
     return true
   }
@@ -267,7 +281,8 @@ export class ScanImport extends Page {
     }
     const lack = this.tellUsedUp(found)
     if (lack) return lack
-    if (quantity !== found.quantity && (await this.asksForExactQuantity())) {
+    const isExact = found.quantity === undefined || quantity === found.quantity
+    if (!isExact && (await this.asksForExactQuantity())) {
       const goods = withCaption('public.barcode', found.code)
       return `${goods} ${translateKey('public.inconsistent_number_sources')}`
     }
@@ -306,7 +321,7 @@ export class ScanImport extends Page {
       ...rows.map((row) => row.settle()),
     ])
     // Where nothing is left, the last goods from there are likely to count as it does.
-    const values = brought ?? { unitrate: rows.at(-1)?.data.unitrate }
+    const values = brought ?? countedIn(rows.at(-1)?.data, goods)
     const known = { ...found, values: { ...found.values, ...values }, isUsedUp: !brought }
     const left = findLeft(known, goods)
     return isComing ? { ...left, places: findRoom(found, goods) } : left
