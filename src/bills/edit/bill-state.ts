@@ -45,6 +45,7 @@ function rememberRow(row: RecordRowModel) {
   const { isUnsaved } = row
   const data = { ...toRaw(row.data) }
   const loadedValues = new Map(row.loadedValues)
+  const memories = [...row.memories].map((remember) => remember())
   const origins = new Map(
     [...loadedValues.keys()].map((name) => [name, row.findFormField(name)?.origin]),
   )
@@ -63,6 +64,7 @@ function rememberRow(row: RecordRowModel) {
     }
     if (row.loadedValues.size + loadedValues.size) refill(row.loadedValues, loadedValues)
     row.isUnsaved = isUnsaved
+    for (const restore of memories) restore()
   }
 }
 

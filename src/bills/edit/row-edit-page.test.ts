@@ -328,3 +328,24 @@ test('goods can wait for their price until the contract has its currency', async
   await page.edited.engine?.finishCalculation()
   expect(firstOf(page).data).toMatchObject({ goodsnum: 12, price: expect.any(Number) })
 })
+
+test('goods in cartons count as pieces, also if the same correction was discarded before', async () => {
+  const page = await editBill(sale)
+  const row = await addGoods(page)
+  await choose(row, 'goodscode', 'K1001')
+  await row.settle()
+  type(row, { goodsunit: 'CTN', unitrate: '12', goodsnum: '5' })
+  await row.finish()
+  const correct = async () => {
+    const rowPage = await visit(page, goodsOf(page), row)
+    await choose(row, 'goodsunit', '个')
+    return rowPage
+  }
+  const rowPage = await correct()
+  fieldOf(row, 'price').clearInput()
+  await discard(rowPage)
+  expect(row.data).toMatchObject({ goodsunit: 'CTN', unitrate: 12, stdnum: 60 })
+  await leave(await correct())
+  await row.runBeforeSaveHooks()
+  expect(row.data).toMatchObject({ goodsunit: 'PC', unitrate: 1, stdnum: 5 })
+})

@@ -148,30 +148,30 @@ const formerGoods = new WeakMap<RecordRowModel, JsonMap>()
 
 /** Who takes out the number of goods may be about to choose others. */
 export function rememberGoods(row: RecordRowModel) {
-  const { productid, price } = row.data
+  const { productid, price, stdunit } = row.data
   const known = formerGoods.get(row)
   // Somebody may have written the price of the next goods since.
-  const goods = known && known.price === price ? { ...known } : { productid, price }
+  const goods = known && known.price === price ? { ...known } : { productid, price, stdunit }
   formerGoods.set(row, goods)
   return goods
 }
 
 /**
  * Settles what goods cost for which a product is chosen; without an id nobody knows whether it is another one. `bring`: gets
- * its data, or those of another size of the product that the goods are of.
+ * its data, or those of another size of the same goods as before.
  */
 export async function settlePrice(
   { row, block, engine }: RuleContext,
   productId: unknown,
-  bring: (isOtherSize: boolean) => Promise<unknown>,
+  bring: (sameGoods: JsonMap | undefined) => Promise<unknown>,
 ) {
   const price = row.findFormField(PRICE)
   const goods = rememberGoods(row)
   const hadProduct = Number(goods.productid) > 0
   const isOfAnother = hadProduct && textOf(goods.productid) !== textOf(productId)
-  const isOtherSize = hadProduct && !isOfAnother
+  const sameGoods = hadProduct && !isOfAnother ? goods : undefined
   if (!price || !block || productId === undefined) {
-    await bring(isOtherSize)
+    await bring(sameGoods)
     formerGoods.delete(row)
     return undefined
   }
@@ -182,7 +182,7 @@ export async function settlePrice(
   const agreed = !isFree && isOwn ? price.value : undefined
   let isWritten = false
   const stop = row.onFieldChange(({ field }) => void (isWritten ||= field === price))
-  await bring(isOtherSize).finally(stop)
+  await bring(sameGoods).finally(stop)
   if (formerGoods.get(row) === goods) formerGoods.delete(row)
   // The next choice sees to it. Without one these are still goods of this product.
   else if (Number(row.data.productid)) return undefined

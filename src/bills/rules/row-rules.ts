@@ -40,8 +40,8 @@ async function followProduct({ field, item }: FieldChange, context: RuleContext)
     keys.productid = field.dict_name === 'DictInputSpec' ? productid : item.key
   }
   const chosen = { field, product, keys, importKind: choice.importKind }
-  await settlePrice(context, keys.productid, (isOtherSize) =>
-    takeProduct({ ...chosen, isOtherSize }, context),
+  await settlePrice(context, keys.productid, (sameGoods) =>
+    takeProduct({ ...chosen, sameGoods }, context),
   )
 }
 
@@ -52,26 +52,27 @@ interface ChosenProduct {
   /** Those by which the goods name it. */
   keys: JsonMap
   importKind: number
-  /** The goods were of this product before. */
-  isOtherSize: boolean
+  /** What the goods were like before, if they were of this product. */
+  sameGoods: JsonMap | undefined
 }
 
 async function takeProduct(
-  { field, product, keys, importKind, isOtherSize }: ChosenProduct,
+  { field, product, keys, importKind, sameGoods }: ChosenProduct,
   { row, block, bill, fill, signal, imports }: RuleContext,
 ) {
   const { recguid, specno } = product
-  const { specguid, goodsunit, stdunit } = row.data
+  const { specguid, goodsunit } = row.data
+  const stdunit = sameGoods?.stdunit
   const isOwnUnit = goodsunit !== stdunit || row.findFormField('goodsunit')?.isChangedByUser
   const guids = { specguid: recguid ?? newDatedGuid(), sourceguid: recguid ?? '' }
   // That of the product before says nothing, whatever is chosen until the data of this one come.
-  fill({ ...keys, ...guids, specno, ...(!isOtherSize && { stdunit: undefined }) })
+  fill({ ...keys, ...guids, specno, stdunit })
   // The same goods still have the one of their own.
   if (row.data.specguid !== specguid) forgetPicture(row)
   // There is no more to be had of it than its keys.
   if (!recguid) return
   // What is ordered in cartons is so in another size, too.
-  const keepsUnit = isOtherSize && !!goodsunit && isOwnUnit
+  const keepsUnit = !!sameGoods && !!goodsunit && isOwnUnit
   const before = keepsUnit ? { ...row.data, goodsunit: undefined, unitrate: undefined } : undefined
   const missing = await imports
     .importProduct({ bill, block }, row, { importKind, source: product, signal, before })

@@ -24,16 +24,16 @@ export function installUnitConversion(
   }
   const isChanged = (name: string) => row.loadedValues.has(name)
   /** Units of which somebody has said how many pieces are in them: he knows better than their names. */
-  const said = new Set<unknown>()
-  /** He can say it while the unit of a product is still on its way. */
-  let isSaidAhead = false
+  let said = new Set<unknown>()
+  /** He can say it while the unit of a product is still on its way: of which one. */
+  let saidAhead: { of: unknown } | undefined
   const sayRate = () => {
     said.add(valueOf(unit))
-    isSaidAhead = row.isWaiting
-    void row.settle().then(() => (isSaidAhead = false))
+    saidAhead = row.isWaiting ? { of: valueOf('goodscode') } : undefined
+    void row.settle().then(() => (saidAhead = undefined))
   }
   /** The rates of units that may be chosen once more. */
-  const formerRates = new Map<unknown, unknown>()
+  let formerRates = new Map<unknown, unknown>()
   let knownUnit = valueOf(unit)
   const changeRate = (former: unknown) => {
     const isStandard = knownUnit === valueOf('stdunit')
@@ -78,6 +78,14 @@ export function installUnitConversion(
     asConsequence(fieldOf(unit), takeUnit)
     return true
   })
+  row.memories.add(() => {
+    const known = [knownUnit, [...said], [...formerRates]] as const
+    return () => {
+      knownUnit = known[0]
+      said = new Set(known[1])
+      formerRates = new Map(known[2])
+    }
+  })
   row.addRowHook('beforeSave', () => {
     // Some stored records have never had them.
     if (row.isModified) complete((field, value) => field?.workOut(value))
@@ -93,7 +101,8 @@ export function installUnitConversion(
     const isBrought = name === unit && !!field.cause
     // How many pieces are in a carton was said of the product before.
     if (isBrought) for (const known of [said, formerRates]) known.clear()
-    if (isBrought && isSaidAhead) said.add(valueOf(unit))
+    const isSaid = !!saidAhead && saidAhead.of === valueOf('goodscode')
+    if (isBrought && isSaid) said.add(valueOf(unit))
     // Half a word is no unit, and those of a product may be on their way: then it is taken when the row is saved.
     const isOpen = field.isBeingTyped || (!field.cause && row.isWaiting)
     // Another product has another standard unit. One that comes with it is written last.

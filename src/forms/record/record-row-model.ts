@@ -73,6 +73,8 @@ export class RecordRowModel extends Model {
     beforeSave: [],
   })
   private readonly coming = markRaw(new Set<Promise<unknown>>())
+  /** What rules know of the record beside its data: each answers what takes that back to where it is now. */
+  readonly memories = markRaw(new Set<() => () => void>())
   private readonly changeListeners = markRaw(new Set<(change: FieldChange) => void>())
 
   constructor(
