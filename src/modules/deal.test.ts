@@ -214,7 +214,7 @@ test('purchases that two users add to an inspection are all named, and so is one
   expect(stored?.stockno).toBe(running.map(({ stockno }) => stockno).join())
 })
 
-test('a discount and a commission by sum go with the first part of the goods, and with no other', async () => {
+test('fees, and a discount and a commission by sum, go with the first part of the goods, and with no other', async () => {
   await signIn('boss')
   const contracts = server.store.recordsOf(saleData)
   const leftOf = server.store.leftBy([3000, 3001])
@@ -228,14 +228,21 @@ test('a discount and a commission by sum go with the first part of the goods, an
   ]
   const costs = contracts.rowsOf('cost', sold ?? {})
   contracts.putRows('cost', sold ?? {}, [{ ...costs[0], ...agreed, caldiscounttype: 3 }])
+  const freight = { chargetype: '301', moneykind: sold?.moneykindid, amount: 150 }
+  contracts.putRows('fee', sold ?? {}, [{ ...freight, id: 1, mainid: sold?.id }])
+  const ofContract = { ...freight, contractno: sold?.contractno, contractid: sold?.id }
   const shipped = []
-  for (const amounts of [agreed, none]) {
+  for (const [amounts, fees] of [
+    [agreed, [ofContract]],
+    [none, []],
+  ] as const) {
     const page = await makeFrom(shipment, 300101, sold ?? {})
     type(firstOf(page), { goodsnum: '1' })
     // What is written by hand can be corrected at once.
     expect(fieldOf(firstOf(page, 'cost'), 'discountamt').is_readonly).toBe(false)
     const { bill, rowsOf } = await save(page, shipmentData)
-    expect(rowsOf('cost')).toMatchObject([amounts])
+    expect(rowsOf('cost')).toMatchObject([{ ...amounts, contractfeesum: 150 * fees.length }])
+    expect(rowsOf('fee')).toMatchObject(fees)
     shipped.push(bill)
   }
   const [first = {}, second = {}] = shipped
@@ -243,6 +250,7 @@ test('a discount and a commission by sum go with the first part of the goods, an
   await both.edited.imports.importRecords(310203, { ids: [`${second.id}`] })
   const { rowsOf } = await save(both, settlementData)
   expect(rowsOf('cost')).toMatchObject([agreed])
+  expect(rowsOf('fee')).toMatchObject([ofContract])
 })
 
 test.each([

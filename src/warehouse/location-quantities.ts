@@ -27,6 +27,8 @@ export const checkLocationQuantities =
       if (!places?.isShownInEdit) continue
       // Those of goods that nobody has opened are not here yet.
       await places.load()
+      // Held against goods that nobody has touched here, they would tell of what a colleague has done to both.
+      if (!block.isModified) continue
       const stray = findStray(places, side)
       if (stray) return { block: places, ...stray }
       const mistake = await findMisplaced(block, places, async (goods, placed) => {

@@ -254,3 +254,32 @@ test('a price that was proposed before a colleague has changed the currency is s
   const stored = await storedGoods(2987)
   expect(stored.at(-1)?.price).toBe(await listPrice(currency, 'K1049'))
 })
+
+test('an agreed price counts for the unit in which the goods are sold now', async () => {
+  const id = 2980
+  const open = async () => {
+    const page = await editBill(sale, id)
+    return { page, row: await openFirstGoods(page) }
+  }
+  const first = await open()
+  type(first.row, { price: '1.25' })
+  await first.page.save()
+  const { page, row } = await open()
+  const priceIn = (values: Record<string, string>) => {
+    type(row, values)
+    return row.data.price
+  }
+  expect(priceIn({ unitrate: '12', goodsunit: 'CTN' })).toBe(15)
+  expect(priceIn({ goodsunit: 'PC' })).toBe(1.25)
+  expect(priceIn({ goodsunit: 'CTN' })).toBe(15)
+  await page.save()
+  const again = await open()
+  type(again.row, { unitrate: '10' })
+  expect(again.row.data).toMatchObject({ goodsunit: 'CTN', price: 15 })
+  type(again.row, { goodsunit: 'PC' })
+  await again.row.finish()
+  expect(again.row.data).toMatchObject({ unitrate: 1, price: 1.25 })
+  type(again.row, { price: '14', goodsunit: 'CTN' })
+  await again.row.finish()
+  expect(again.row.data.price).toBe(14)
+})

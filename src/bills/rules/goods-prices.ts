@@ -1,11 +1,12 @@
 // Whose the price of goods is: what somebody has typed, imported or stored stays, and what a formula has proposed is proposed
 // anew. Most of these formulas keep whatever price they find, their own as well.
 import { toRaw, watch } from 'vue'
+import { roundToPrecision } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import type { FieldValue } from '@/forms/fields/types'
 import type { FormField } from '@/forms/record/form-field'
-import type { RecordRowModel } from '@/forms/record/record-row-model'
+import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
 import type { FormulaEngine } from '@/formulas/engine'
 import { isCurrency } from '@/formulas/field-values'
 import { showConfirmDialog } from '@/ui/dialogs'
@@ -60,11 +61,26 @@ export async function proposePricesAnew(bill: Bill, engine: FormulaEngine | unde
   if (proposed.length) await engine?.fillAnew(proposed)
 }
 
-/** What a formula has proposed for a piece is no price for a carton. */
-export async function proposePriceOfUnit(_: unknown, { row, block, engine }: RuleContext) {
+/** What a piece costs is no price for a carton: a proposed price is proposed anew, and an agreed one counts for the new unit. */
+export async function followUnit({ field }: FieldChange, context: RuleContext) {
+  const { row, block, engine, fill } = context
   const price = row.findFormField(PRICE)
-  if (!block || !price || !engine?.isCalculated(price)) return
-  await engine.fillAnew([{ block, row, fieldName: PRICE }])
+  const unit = row.findFormField(block?.kind.goods?.unit || 'goodsunit')
+  const rate = row.findFormField('unitrate')
+  if (!block || !price || !unit || !rate) return
+  if (engine?.isCalculated(price)) {
+    if (field === rate) await engine.fillAnew([{ block, row, fieldName: PRICE }])
+    return
+  }
+  // What was written since is meant for the unit that it stands beside.
+  const isAgreed = !price.assigned || price.cause === unit || price.cause === rate
+  const former = Number(price.loadedValue)
+  if (!isAgreed || !former) return
+  // Whoever only corrects how many pieces are in a carton pays the same for it.
+  const isOther = unit.value !== unit.loadedValue
+  const times = isOther ? (Number(rate.value) || 1) / (Number(rate.loadedValue) || 1) : 1
+  const next = roundToPrecision(former * times, price.definition.precision || 4)
+  if (next !== price.value) fill({ [PRICE]: next })
 }
 
 /** Goods that came with a price of 0 into a bill without a currency: they only have none yet. */

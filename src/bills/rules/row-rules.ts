@@ -9,7 +9,7 @@ import type { EditRules } from '../model/edit-rules'
 import type { FieldRule, RuleContext } from '../model/field-rule'
 import { typedChoice, type FieldSetups } from '../model/field-setups'
 import { holdChoice } from './field-rules'
-import { proposePriceOfUnit, rememberGoods, settlePrice } from './goods-prices'
+import { followUnit, rememberGoods, settlePrice } from './goods-prices'
 import { installUnitConversion } from './unit-conversion'
 
 /** How rows of goods follow a product; undefined where they don't. */
@@ -144,11 +144,12 @@ function withProductChoice({ fields, rules = {} }: EditRules): EditRules {
 function joinRules({ goods, rows = {} }: BlockKind): EditRules {
   if (!goods) return rows
   const { unit = 'goodsunit', quantity = 'goodsnum' } = goods
+  const price: FieldRule = { run: followUnit }
   const joined = choiceOf(goods) ? withProductChoice(rows) : rows
   return {
     ...rows,
     ...joined,
-    rules: { unitrate: { run: proposePriceOfUnit }, ...joined.rules },
+    rules: { ...(unit && { [unit]: price }), unitrate: price, ...joined.rules },
     follow(row, place) {
       if (unit && quantity) installUnitConversion(row, { unit, quantity })
       rows.follow?.(row, place)

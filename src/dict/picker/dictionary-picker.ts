@@ -168,8 +168,10 @@ export class DictionaryPicker extends Model {
   }
 }
 
-/** Of a chosen record some records keep no more than the caption. */
-function namesOf({ key, value }: DictionaryItem) {
+/** Sizes have the key and the caption of their product. Of a chosen record some records keep no more than the caption. */
+function namesOf({ key, value, extra }: DictionaryItem) {
+  const size = textOf(extra?.productspecid)
+  if (size) return [`size ${size}`]
   const caption = `caption ${value}`
   return key ? [`key ${key}`, caption] : [caption]
 }

@@ -6,10 +6,11 @@ import { offerPlacesOf, placesBelow, placesOf, warehouseKey } from '@/warehouse/
 
 /** Goods that lie in a single place do so with their new quantity, too: nobody has to say it twice. */
 export const passQuantityOn: FieldRule = {
-  async run({ field }, { row, block, signal, isImported }) {
+  isCalculation: true,
+  async run({ field, isCarried }, { row, block, signal, isImported }) {
     const places = placesBelow(block)
     // What an import brings tells itself how much lies where.
-    if (!places || isImported) return
+    if (!places || (isImported && !isCarried)) return
     // Those that nobody has looked at yet are stored all the same.
     await places.load()
     const [only, other] = placesOf(places, row)

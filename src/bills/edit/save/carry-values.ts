@@ -29,10 +29,19 @@ export function changesOfValues(
   { target, block }: Place,
 ): CarriedChange[] {
   const versions = { from, to, sent: sent.get(from), block }
-  const changed = from.fields.filter((field) => field.assigned && !isCorrected(field, versions))
+  const product = from.findFormField('productid')
+  // Another size of the same product has brought once more what was there.
+  const isSameAgain = (field: FormField) =>
+    !!field.cause && field.value === field.loadedValue && product?.value === product?.loadedValue
+  const changed = from.fields.filter(
+    (field) => field.assigned && !isSameAgain(field) && !isCorrected(field, versions),
+  )
   const own = changed.filter((field) => !isCalculated(field) && !isNumbering(field))
   const results = changed.filter((field) => isCalculated(field) && !field.isWorkedOut)
-  const mixed = findMixedCount(own, versions)
+  const { mixed, counted } = findMixedCount(own, versions)
+  // What follows from another product need not be read line by line.
+  const tellMixed = (field: FormField) =>
+    counted.includes(field) ? tellRival(field, versions) : ''
   if (mixed.length) contested.add(from)
   const others = mixed.filter((field) => !own.includes(field))
   return [
@@ -42,7 +51,7 @@ export function changesOfValues(
       // What is no value looks like an empty one.
       const isThere = isSame(field, to) && !(field.isBeingTyped && field.message)
       const known = isThere ? undefined : findRival(field, versions)
-      const rival = known ?? (mixed.includes(field) ? tellRival(field, versions) : undefined)
+      const rival = known ?? (mixed.includes(field) ? tellMixed(field) : undefined)
       const redo = () => to.findFormField(field.field_name)?.takeOver(field)
       return { field, rival, isThere, redo }
     }),
@@ -52,11 +61,13 @@ export function changesOfValues(
         const place = { block: target, row: to, fieldName: field.field_name }
         if (isCalculated(field)) values.push({ ...place, isCalculated: true })
       }
-      return { field, rival: tellRival(field, versions), redo }
+      return { field, rival: tellMixed(field), redo }
     }),
     ...results
       .filter((field) => !others.includes(field))
-      .flatMap((field) => carryResult(field, { from, to, sent: sent.get(from), target })),
+      .flatMap((field) => carryResult(field, { from, to, sent: sent.get(from), target }))
+      // What has followed from the goods of the user gives way with them.
+      .map((change) => (mixed.length ? { ...change, rival: change.rival ?? '' } : change)),
   ]
 }
 
@@ -64,10 +75,11 @@ export function changesOfValues(
  * The fields that one of two users has to settle, where one says in what goods are counted, or which ones they are, and the
  * other how many there are or what they cost: half of each is true for nobody.
  */
-function findMixedCount(own: readonly FormField[], versions: Versions): FormField[] {
+function findMixedCount(own: readonly FormField[], versions: Versions) {
+  const none = { mixed: [], counted: [] }
   const { from, to, block } = versions
   const { goods } = block?.kind ?? {}
-  if (!goods) return []
+  if (!goods) return none
   const { unit, quantity = 'goodsnum' } = goods
   const article = ['productid', 'goodscode', 'specno']
   const isMine = (field: FormField) => own.includes(field) && !isSame(field, to)
@@ -75,16 +87,20 @@ function findMixedCount(own: readonly FormField[], versions: Versions): FormFiel
     isTheirs(field, versions) && !showsSame(field.definition, from.data, to.data)
   const find = (names: readonly string[]) =>
     from.fields.filter(({ definition }) => names.includes(definition.dataKey))
-  const measures = find([...article, unit || 'goodsunit'])
-  const numbers = find([quantity, 'price'])
+  const rates = find(['unitrate'])
+  // A corrected rate alone is right for any quantity; of two only one is.
+  const isContested = (field: FormField) => isMine(field) && isOthers(field)
+  const measures = [...find([...article, unit || 'goodsunit']), ...rates.filter(isContested)]
+  const counted = [...new Set([...measures, ...rates, ...find([quantity, 'price'])])]
   const isMixed =
-    (measures.some(isOthers) && numbers.some(isMine)) ||
-    (measures.some(isMine) && numbers.some(isOthers))
-  if (!isMixed) return []
+    (measures.some(isOthers) && counted.some(isMine)) ||
+    (measures.some(isMine) && counted.some(isOthers))
+  if (!isMixed) return none
   // With another product all has changed that goods say of themselves.
   const isReplaced = find(article).some(isOthers)
-  const fields = isReplaced ? from.fields : [...measures, ...find(['unitrate']), ...numbers]
-  return fields.filter((field) => isMine(field) || isOthers(field))
+  const isOfGoods = ({ definition }: FormField) => definition.dataKey !== 'remark'
+  const fields = isReplaced ? from.fields.filter(isOfGoods) : counted
+  return { mixed: fields.filter((field) => isMine(field) || isOthers(field)), counted }
 }
 
 /** Whether others have corrected what has arrived of a new record, and the user has not been there since. */

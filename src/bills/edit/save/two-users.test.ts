@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { textOf } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { currentSession, login, startSignedInSession } from '@/core/session'
 import product from '@/modules/product'
 import sale from '@/modules/sale'
@@ -365,32 +365,51 @@ test('of two who replace the picture of a product the last one to save does, and
   )
 })
 
+const changesOfGoods = {
+  'a quantity': (row: RecordRowModel) =>
+    type(row, { goodsnum: `${Number(row.data.goodsnum) + 5}` }),
+  'the unit': (row: RecordRowModel) => type(row, { goodsunit: 'CTN', unitrate: '12' }),
+  'the product': (row: RecordRowModel) => choose(row, 'goodscode', 'K1050'),
+  'the size': (row: RecordRowModel) => choose(row, 'specno', 'K1004-2'),
+}
+
 test.each([
-  ['the unit', 'yes', (row: RecordRowModel) => type(row, { goodsunit: 'CTN', unitrate: '12' })],
-  ['the unit', 'no', (row: RecordRowModel) => type(row, { goodsunit: 'CTN', unitrate: '12' })],
-  ['the product', 'yes', (row: RecordRowModel) => choose(row, 'goodscode', 'K1050')],
-  ['the product', 'no', (row: RecordRowModel) => choose(row, 'goodscode', 'K1050')],
+  ['the unit', 'a quantity'],
+  ['the product', 'a quantity'],
+  ['a quantity', 'the product'],
+  ['the unit', 'the product'],
+  ['the size', 'the unit'],
 ] as const)(
-  'a quantity counts only for the goods for which it was typed, if a colleague has changed %s: %s',
-  async (_, answer, change) => {
+  'goods are those of one user or the other where a colleague has changed %s and the user %s',
+  async (their, own) => {
     const id = 2977
-    const values = ['goodscode', 'goodscname', 'specno', 'goodsunit', 'unitrate', 'goodsnum']
-    const countedIn = ({ data }: Pick<RecordRowModel, 'data'>) =>
-      [...values, 'price', 'stdnum'].map((name) => data[name])
-    const [mine, theirs] = await openTwice(id)
-    for (const page of [mine, theirs]) await page.edited.prepareRow(goodsOf(page), firstOf(page))
-    await change(firstOf(theirs))
-    await firstOf(theirs).settle()
-    await theirs.edited.engine?.finishCalculation()
-    type(firstOf(mine), { goodsnum: `${Number(firstOf(mine).data.goodsnum) + 5}` })
-    const expected = countedIn(firstOf(answer === 'yes' ? mine : theirs))
-    await theirs.save()
-    const question = vi.spyOn(panels, 'show').mockClear().mockResolvedValue(answer)
-    await mine.save()
-    expect(question).toHaveBeenCalledOnce()
-    question.mockRestore()
-    const [stored = {}] = await storedGoods(id)
-    expect(countedIn({ data: stored })).toEqual(expected)
-    expect(stored.amount).toBeCloseTo(Number(stored.goodsnum) * Number(stored.price), 2)
+    const names = ['goodscode', 'goodscname', 'specno', 'goodsunit', 'unitrate', 'goodsnum']
+    const countedIn = (data: JsonMap = {}) => [...names, 'price', 'stdnum'].map((one) => data[one])
+    const contracts = server.store.recordsOf(contractsOfServer)
+    const contract = contracts.find(id) ?? {}
+    const before = contracts.rowsOf('product', contract)
+    for (const answer of ['yes', 'no']) {
+      const [mine, theirs] = await openTwice(id)
+      for (const [page, change] of [
+        [theirs, their],
+        [mine, own],
+      ] as const) {
+        const row = firstOf(page)
+        await page.edited.prepareRow(goodsOf(page), row)
+        await changesOfGoods[change](row)
+        await row.finish()
+        await page.edited.engine?.finishCalculation()
+      }
+      const expected = countedIn(firstOf(answer === 'yes' ? mine : theirs).data)
+      await theirs.save()
+      const question = vi.spyOn(panels, 'show').mockClear().mockResolvedValue(answer)
+      await mine.save()
+      expect(question).toHaveBeenCalledOnce()
+      question.mockRestore()
+      const [stored = {}] = await storedGoods(id)
+      expect(countedIn(stored)).toEqual(expected)
+      expect(stored.amount).toBeCloseTo(Number(stored.goodsnum) * Number(stored.price), 2)
+      contracts.putRows('product', contract, before)
+    }
   },
 )
