@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { longContractId } from './data/modules/sale.ts'
+import { longContractId, sale } from './data/modules/sale.ts'
 import { startSampleServer, type SampleServer } from './server.ts'
 
 type Row = Record<string, unknown>
@@ -303,6 +303,14 @@ describe('saving', () => {
     expect(server.store.operationLog.at(-1)?.log).toBe('变更原因：another port')
     expect((await post('xuhan', 'sale/apply-change', change)).err_msg).toContain('in progress')
 
+    const contracts = server.store.recordsOf(sale)
+    const offered = {
+      productsum: 5868,
+      contractfeesum: 150,
+      discountamt: 120.36,
+      contractamt: 5897.64,
+    }
+    contracts.putRows('cost', contracts.find(id) ?? {}, [{ ...offered, commamt: 0 }])
     const print = { module_id: 1700, catalog_id: 1700, guid: 'report-1700-1', bill_ids: `${id}` }
     const { result } = await post<Row>('xuhan', 'report/print', print)
     const fetchReport = (path: string) =>
@@ -313,6 +321,7 @@ describe('saving', () => {
       .toBe(200)
     const text = await (await fetchReport('report')).text()
     for (const shown of [`${running?.contractno}`, 'Contract no.']) expect(text).toContain(shown)
+    expect(text).toContain(Object.values(offered).join('</td><td>'))
     // Customers get it.
     expect(text).not.toMatch(/cost/i)
   })

@@ -323,6 +323,29 @@ test('a product is found by the number of each of its specifications, also a new
   expect(await find('NEW')).toMatchObject([{ id: own.productid, specno: 'NEW-7', unit: 'SET' }])
 })
 
+test('a new size is found by its number, scanned by its bar code, and mailed with its price', async () => {
+  const record = (fields: object) => ({ edit_mode: 1, fields, custom_fields: [] })
+  const head = { goodscode: 'JUG', goodscname: '壶', goodsename: 'Jug', goodsunit: 'PC' }
+  const size = { specno: 'JUG-XL', barcode: '4711', fobprice: 7.5 }
+  const data = { ...record(head), spec: [record({ specno: 'JUG-S' }), record(size)] }
+  expect((await post('boss', 'product/save', { bill_id: -1, data })).err_msg).toBe('')
+
+  const search = { condition: 'jug-xl', page_size: 5, page_index: 1 }
+  const [{ productid }] = (await post('boss', 'product/one-query', search)).result
+  const products = recordsOf(501)
+  const spec = products.rowsOf('spec', products.find(productid) ?? {})[1]
+  const asked = { product_spec_id: spec?.productspecid }
+  const told = { name: 'Jug', code: 'JUG-XL', price: 7.5, picture: '' }
+  expect((await post('boss', 'mail/get-product-data', asked)).result).toEqual(told)
+
+  const inbound = recordsOf(6311)
+  const bill = { id: inbound.nextId, status: '0', approvestatus: '2', execstatus: '1' }
+  inbound.putRows('product', bill, [{ goodscode: 'JUG', specno: 'JUG-XL', num: 50 }])
+  inbound.put(bill)
+  const scanned = await post('boss', 'transfer/code', { value: '4711', module_id: 6351 })
+  expect(scanned.result.data).toMatchObject([{ barcode: '4711', amount: 50 }])
+})
+
 test('a new price of a product is that of its sizes, but for those that have their own', async () => {
   const products = recordsOf(501)
   const sizes = () => products.rowsOf('spec', products.find(1) ?? {})

@@ -117,7 +117,9 @@ export class Store {
   private makeRecords(module: BillModule): ModuleRecords {
     const { remaining } = module
     if (module === customer) return new CustomerRecords(module, this.recordsOf(contactInfo))
-    if (module === storage) return new StockRecords(module, () => this.stock.entries)
+    if (module === storage) {
+      return new StockRecords(module, () => this.stock.entries, this.recordsOf(product))
+    }
     if (!remaining) return new ModuleRecords(module)
     const records: ModuleRecords = new ModuleRecords(module, () =>
       remainingOf(records, remaining, this.leftBy(remaining.later)),

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { extname } from 'node:path'
 import { existing, jsonReply, Refusal, type Area, type Exchange, type Reply } from '../calls.ts'
-import { product } from '../data/modules/product.ts'
+import { mainPictureOf, product } from '../data/modules/product.ts'
 import { productPicture } from '../data/product-pictures.ts'
 import { products } from '../data/products.ts'
 import type { Store } from '../store.ts'
@@ -81,12 +81,10 @@ export default (store: Store): Area => {
         const id = Number(query.get('product_id'))
         const records = store.recordsOf(product)
         const row = records.find(id)
-        const rowsOf = (table: string) => (row ? records.rowsOf(table, row) : [])
+        const specs = row ? records.rowsOf('spec', row) : []
         const specId = Number(query.get('spec_id'))
-        const spec = rowsOf('spec').find(({ productspecid }) => productspecid === specId)
-        const own = rowsOf('image_spec').filter(({ recguid }) => recguid === spec?.recguid)
-        const pictures = own.length ? own : rowsOf('image_info')
-        const main = pictures.find(({ isdefault }) => isdefault === '1') ?? pictures[0]
+        const spec = specs.find(({ productspecid }) => productspecid === specId)
+        const main = row && mainPictureOf(records, row, spec)
         const upload = store.files.get(`${main?.imageguid}`)
         if (upload) return fileReply(upload)
         const drawn = products.find((item) => item.id === id)

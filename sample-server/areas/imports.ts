@@ -29,10 +29,10 @@ const selectionFields = { select_kind: 'integer', query_kind: 'integer' } as con
 const askedFields = { field_name: 'text', data: 'texts' } as const
 type Asked = Body<typeof askedFields>
 
-/** Their amounts belong to the whole: they come with the first of the goods, and not again with what is left. */
-function costsOf(costs: Row[], goods: Row[], left: Row[]) {
+/** Amounts belong to the whole: they come with the first of the goods, and not again with what is left. */
+function costsOf(table: string, costs: Row[], goods: Row[], left: Row[]) {
   if (sumOf(left, 'amount') === sumOf(goods, 'amount')) return costs
-  return costs.map((row) => ({ ...row, discountamt: 0, commamt: 0 }))
+  return table === 'fee' ? [] : costs.map((row) => ({ ...row, discountamt: 0, commamt: 0 }))
 }
 
 const mayTake = (user: User, { ofSuppliers, module }: ImportDetail) =>
@@ -66,12 +66,13 @@ export default (store: Store): Area => {
     const group = module.main.sub.find(({ name }) => name === table)
     const hidden = hiddenColumns(user, group?.forms[0]?.fields ?? [])
     const goodsOf = goodsFor(detail)
+    const isCost = ['cost', 'fee'].includes(table)
     return heads.flatMap((head) => {
       const above = showRecord(head, module, user)
       const rows = records.rowsOf(table, head).filter(isAsked)
-      const goods = table === 'cost' ? records.rowsOf('product', head) : rows
+      const goods = isCost ? records.rowsOf('product', head) : rows
       const left = goodsOf(goods)
-      return (table === 'cost' ? costsOf(rows, goods, left) : left)
+      return (isCost ? costsOf(table, rows, goods, left) : left)
         .map((row) => without(row, hidden))
         .map((row) => (module === product ? withProduct(row, above) : { ...above, ...row }))
     })

@@ -1,21 +1,27 @@
 import { firstChange } from '../bills/history.ts'
 import { call, malformedField, type Area } from '../calls.ts'
+import { columnsOf, type Form } from '../data/forms/form.ts'
 import { groupsOf } from '../data/forms/index.ts'
 import { billModules } from '../data/modules/index.ts'
 import type { Store } from '../store.ts'
 import { logTypes } from '../bills/operation-log.ts'
 import { findRecord } from './bills.ts'
 
+const namesOfGoods = (forms: Form[]) =>
+  ['goodscode', 'specno']
+    .filter((name) => forms.some(({ fields }) => columnsOf(fields).includes(name)))
+    .join(',')
+
 /** What a change of each kind of record is called in the log. */
 const logKinds = billModules.flatMap(({ moduleId, main, numberField }) =>
-  groupsOf(main).flatMap(({ structure, caption }) =>
+  groupsOf(main).flatMap(({ structure, caption, forms }) =>
     structure.log_kind
       ? {
           module_id: moduleId,
           log_kind: structure.log_kind,
           func_id: structure.func_id,
           log_name: caption.zh,
-          log_field_name: structure === main.structure ? numberField : 'goodscode,specno',
+          log_field_name: structure === main.structure ? numberField : namesOfGoods(forms),
           key_field_name: 'id',
           master_field_name: '',
           is_log: '1',

@@ -5,7 +5,9 @@ import {
   mailTemplates,
   productTemplates,
 } from '../data/mail-templates.ts'
-import { products } from '../data/products.ts'
+import { productOf } from '../data/modules/goods.ts'
+import type { Row } from '../data/modules/module.ts'
+import { mainPictureOf, product, withProduct } from '../data/modules/product.ts'
 import { productPicture } from '../data/product-pictures.ts'
 import { users } from '../data/users.ts'
 import { pageFields, pageRows } from '../lists.ts'
@@ -21,25 +23,23 @@ export default (store: Store): Area => ({
   'mail/get-product-templates': call({}, () => productTemplates.map(withoutHtml)),
   'mail/get-product-template': textCall({ id: 'integer' }, productTemplates),
   'mail/get-product-data': call({ product_spec_id: 'integer' }, ({ body }) => {
-    const product = products.find(({ specs }) =>
-      specs.some(({ id }) => id === body.product_spec_id),
-    )
-    const spec = product?.specs.find(({ id }) => id === body.product_spec_id)
-    if (!product || !spec) return null
-    const guid = `picture-${product.id}`
-    const content = Buffer.from(productPicture(product))
-    store.files.set(guid, {
-      guid,
-      kind: '501',
-      name: `${guid}.svg`,
-      type: 'image/svg+xml',
-      content,
-    })
+    const products = store.recordsOf(product)
+    const isMeant = ({ productspecid }: Row) => productspecid === body.product_spec_id
+    const row = products.all.find((each) => products.rowsOf('spec', each).some(isMeant))
+    const found = row && products.rowsOf('spec', row).find(isMeant)
+    if (!found) return null
+    const spec = withProduct(found, row)
+    const guid = `${mainPictureOf(products, row, found)?.imageguid ?? ''}`
+    if (guid && !store.files.has(guid)) {
+      const content = Buffer.from(productPicture(productOf(row)))
+      const type = 'image/svg+xml'
+      store.files.set(guid, { guid, kind: '501', name: `${guid}.svg`, type, content })
+    }
     return {
-      name: product.name.en,
-      code: spec.code,
-      price: spec.fobPrice,
-      picture: `${guid}|`,
+      name: spec.goodsename || spec.goodscname,
+      code: spec.specno,
+      price: spec.fobprice,
+      picture: guid && `${guid}|`,
     }
   }),
 

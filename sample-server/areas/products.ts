@@ -17,6 +17,8 @@ const outboundOfOthers = 6334
 /** ... and the boxes that they are put into, by their names. */
 const boxNames: Record<number, string> = { 5: 'shop', 6: 'task' }
 
+const searchedNames = ['goodscode', 'specno', 'goodscname', 'goodsename']
+
 const scanFields = {
   value: 'text',
   module_id: 'integer',
@@ -82,7 +84,10 @@ export default (store: Store): Area => {
 
     'product/one-query': call({ condition: 'text', ...pageFields }, ({ body, account }) =>
       pageRows(
-        searchRows(listed(account.user), body.condition, ['goodscode', 'goodscname', 'goodsename']),
+        listed(account.user).filter((row) => {
+          const named = [row, ...records.rowsOf('spec', row)]
+          return searchRows(named, body.condition, searchedNames).length > 0
+        }),
         body,
       ),
     ),

@@ -8,6 +8,10 @@ import type { Store } from '../store.ts'
 import { escapeHtml, type Language } from '../texts.ts'
 import { findModule, findRecord } from './bills.ts'
 
+/** Of the costs a bill says how its total follows from the goods: amounts alone, and none of 0. */
+const isPrintedCost = ({ name, definition }: Field, [costs]: Row[]) =>
+  definition.data_type === 4 && !!Number(costs?.[name])
+
 /** A report takes its time: until then it isn't there. */
 const printingTime = 1000
 
@@ -39,10 +43,10 @@ export default (store: Store): Area => {
   }
 
   /** Spreadsheets open such tables. Reports go out of the house: what needs a right to be seen is in none. */
-  function toTable(rows: Row[], { forms }: FormGroup, language: Language): string {
-    const fields = (forms[0]?.fields ?? []).filter(
-      ({ definition, right }) => definition.is_visible !== false && !right,
-    )
+  function toTable(rows: Row[], { name, forms }: FormGroup, language: Language): string {
+    const fields = (forms[0]?.fields ?? [])
+      .filter(({ definition, right }) => definition.is_visible !== false && !right)
+      .filter((field) => name !== 'cost' || isPrintedCost(field, rows))
     const line = (cells: string[]) =>
       `<tr>${cells.map((cell) => `<td>${escapeHtml(cell)}</td>`).join('')}</tr>`
     const lines = rows.map((row) =>
@@ -84,11 +88,13 @@ export default (store: Store): Area => {
         }
         const language = templates[Number(body.guid.at(-1))]?.language ?? 'zh'
         const { main } = module
-        const goods = main.sub.find(({ name }) => name === 'product')
+        const below = main.sub.filter(({ name }) => ['product', 'cost'].includes(name))
         const tables = bills.flatMap((bill) => {
           if (!bill) return []
-          const head = toTable([bill], main, language)
-          return goods ? [head, toTable(records.rowsOf('product', bill), goods, language)] : [head]
+          const parts = below.map((group) => ({ group, rows: records.rowsOf(group.name, bill) }))
+          return [{ group: main, rows: [bill] }, ...parts]
+            .filter(({ rows }) => rows.length)
+            .map(({ group, rows }) => toTable(rows, group, language))
         })
         const file_guid = randomUUID()
         reports.set(file_guid, {

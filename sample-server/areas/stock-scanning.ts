@@ -1,11 +1,11 @@
 // What the codes on boxes and papers stand for in the warehouse.
 import { call, type Area } from '../calls.ts'
-import { barcodeOf } from '../data/modules/counting.ts'
 import { quantityOf } from '../data/modules/goods.ts'
 import { inboundNotice } from '../data/modules/inbound-notice.ts'
 import { purchaseInbound } from '../data/modules/inbound.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
 import { outboundNotice, saleOutbound } from '../data/modules/outbound.ts'
+import { barcodesOf, product } from '../data/modules/product.ts'
 import { storage } from '../data/modules/storage.ts'
 import { homeOf } from '../data/warehouses.ts'
 import type { Store } from '../store.ts'
@@ -19,8 +19,12 @@ const ways: { module: BillModule; from: BillModule; importKind: number }[] = [
 
 export default (store: Store): Area => {
   const stock = store.recordsOf(storage)
-  const hasCode = (row: Row, code: string) =>
-    [barcodeOf(row), row.specno, row.goodscode].includes(code)
+  const withCode = (rows: Row[], code: string) => {
+    const barcodes = barcodesOf(store.recordsOf(product))
+    return rows.filter(({ specno, goodscode }) =>
+      [barcodes.get(specno), specno, goodscode].includes(code),
+    )
+  }
 
   /** Where an article lies; one that is new in the warehouse has its place, too. */
   const placesOf = (row: Row) => {
@@ -56,7 +60,7 @@ export default (store: Store): Area => {
     'init/code': call({ value: 'text', id: 'integer' }, () => []),
 
     'transfer/code': call({ value: 'text', module_id: 'integer' }, ({ body }) => ({
-      data: stock.all.filter((row) => Number(row.amount) > 0 && hasCode(row, body.value)),
+      data: withCode(stock.all, body.value).filter(({ amount }) => Number(amount) > 0),
       select_fields: Object.entries({
         instorageid: '仓库',
         locationid: '货位',
@@ -68,8 +72,8 @@ export default (store: Store): Area => {
     'otherOutstore/query-store': call(
       { value: 'text', page_size: 'integer', page_index: 'integer' },
       ({ body }) =>
-        stock.all
-          .filter((row) => Number(row.amount) > 0 && hasCode(row, body.value))
+        withCode(stock.all, body.value)
+          .filter(({ amount }) => Number(amount) > 0)
           .slice(0, body.page_size),
     ),
   }
@@ -108,8 +112,7 @@ export default (store: Store): Area => {
         const rows = bill ? sources.rowsOf('product', bill) : []
         const taken = module.imports?.find(({ kind }) => kind === importKind)
         const leftOf = store.leftBy(taken?.leftBy)
-        return rows
-          .filter((row) => hasCode(row, body.value))
+        return withCode(rows, body.value)
           .map((row) => ({
             master_id: `${row.scheduleproductid ?? row.id}`,
             source_guid: row.recguid,

@@ -1,6 +1,6 @@
-import { barcodeOf } from '../data/modules/counting.ts'
 import { unitRateOf } from '../data/modules/goods.ts'
-import type { BillModule, Row } from '../data/modules/module.ts'
+import type { BillModule, Records, Row } from '../data/modules/module.ts'
+import { barcodesOf } from '../data/modules/product.ts'
 import { ModuleRecords } from './records.ts'
 import type { StockEntry } from './stock.ts'
 
@@ -12,12 +12,17 @@ export class StockRecords extends ModuleRecords {
   constructor(
     module: BillModule,
     private readonly entries: () => StockEntry[],
+    private readonly products: Records,
   ) {
     super(module)
   }
 
   override get all(): Row[] {
-    return this.entries().map((entry) => this.toRow(entry))
+    const barcodes = barcodesOf(this.products)
+    return this.entries().map((entry) => ({
+      ...this.toRow(entry),
+      barcode: barcodes.get(entry.row.specno) ?? '',
+    }))
   }
 
   override find(id: number): Row | undefined {
@@ -34,7 +39,6 @@ export class StockRecords extends ModuleRecords {
       price: Number(row.price ?? 0) / rate,
       id,
       recguid: `stock-${id}`,
-      barcode: barcodeOf(row),
       instorageid: warehouseId,
       storageid: warehouseId,
       locationid: placeId,

@@ -59,8 +59,8 @@ function formulasOfGoods(
   /** Who knows no carton of the goods writes what they weigh. */
   const ofCartons = (column: string, each: string, count = cartons) =>
     `IIF(${own(each)} = 0, ${own(column)}, ${count} * ${own(each)})`
-  /** Nothing as long as the bill has no currency. */
-  const rate = `GetDictValue(${currency}, ${currency}, 'RATE')`
+  /** Nothing as long as the bill has no currency. The warehouse counts in the company's own. */
+  const rate = currency ? `GetDictValue(${currency}, ${currency}, 'RATE')` : '1'
   /** Sales prices are listed in dollars, and costs in the company's own currency; both are those of a piece. */
   const [listed, listRate] = columns.includes('fobprice') ? ['fobprice', dollar] : ['costprice', 1]
   const sums = amountColumns.filter((column) => headColumns.includes(column))
@@ -71,7 +71,7 @@ IIF(${own('packagenum')} = 0, 0, CEILING(${cartons}))`,
     [own('netweight')]: ofCartons('netweight', 'cartonnetweight'),
     [own('grossweight')]: ofCartons('grossweight', 'cartonweight'),
     [own('goodsbulk')]: ofCartons('goodsbulk', 'cartonbulk', own('piecenum')),
-    ...(currency && {
+    ...((currency || listed === 'costprice') && {
       [own('price')]: `// the list only proposes\r
 IIF(${own('price')} <> 0, ${own('price')},
   IIF(${own(listed)} = 0 OR ${rate} = '', NULL,

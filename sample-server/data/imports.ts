@@ -230,9 +230,12 @@ function fromBills(module: BillModule, source: BillModule, given: Import): Impor
       idField: 'ID',
       masterField: 'MainID',
       target: module.moduleId * 100 + 51,
-      fields: Object.fromEntries(
-        names('chargetype moneykind amount remark').map((name) => [name, name]),
-      ),
+      fields: {
+        ...same(...names('chargetype moneykind amount remark')),
+        // What is shipped can be for several contracts.
+        ...(leftBy && same('contractno', 'contractid')),
+      },
+      leftBy,
     }),
     files: () => ({
       id: kind * 100 + 4,

@@ -28,6 +28,7 @@ import quotation from './quotation'
 import sale from './sale'
 import settlement from './settlement'
 import shipment from './shipment'
+import { inboundBills } from './warehouse/inbound'
 import inboundNotice from './warehouse/inbound-notice'
 import { outboundBills } from './warehouse/outbound'
 
@@ -212,6 +213,19 @@ test('purchases that two users add to an inspection are all named, and so is one
   await mine.save()
   const stored = server.store.recordsOf(inspectionData).find(id)
   expect(stored?.stockno).toBe(running.map(({ stockno }) => stockno).join())
+})
+
+test('a carton comes into stock for what its pieces cost, also by somebody who may not see costs', async () => {
+  await signIn('warehouse')
+  const page = await editBill(inboundBills.other)
+  await page.edited.imports.runImport(631601, 'spec-110')
+  const row = firstOf(page)
+  await page.edited.engine?.finishCalculation()
+  expect(row.data.price).toBe(54.78)
+  await choose(row, 'goodsunit', 'CTN')
+  type(row, { num: '2', unitrate: '12' })
+  await page.edited.engine?.finishCalculation()
+  expect(row.data).toMatchObject({ price: 657.36, amount: 1314.72 })
 })
 
 test('fees, and a discount and a commission by sum, go with the first part of the goods, and with no other', async () => {

@@ -49,7 +49,7 @@ export const customer = defineModule(100, {
     [
       field('text', 'custNo', '客户编号', 'Customer no.', { data_type: 15, length: 20 }),
       ...hidden('text', '__custNo'),
-      field('text', 'custname', '客户名称', 'Customer', { required: true, length: 200 }),
+      field('text', 'custname', '客户名称', 'Customer', { required: true }),
       field('text', 'shortname', '客户简称', 'Short name', { length: 50 }),
       choice('grouptype', '客户类型', 'Customer type', 'DictCustType', { default_value: '1' }),
       choice('country', '国家', 'Country', 'DictCountry', { required: true }),

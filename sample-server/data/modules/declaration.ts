@@ -21,7 +21,13 @@ export const declaration = billModule(3101, {
   parts: [carriage('declareid'), documents('declareid'), sums, costs, income, fees, attachments()],
   settings: {
     imports: [
-      { kind: 310103, from: 3001, leftBy: [3101], with: ['rates', 'sums'], menu: '生成报关' },
+      {
+        kind: 310103,
+        from: 3001,
+        leftBy: [3101],
+        with: ['rates', 'sums', 'fee'],
+        menu: '生成报关',
+      },
       { kind: 310105, from: 501 },
       {
         kind: 310110,

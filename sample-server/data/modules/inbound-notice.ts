@@ -16,13 +16,18 @@ export const inboundNotice = billModule(6301, {
     leftnum: ['未入库数量', 'Still to come', 'decimal', { is_readonly: true }],
   },
   card: 'scheduleno, custname, leftnum stockno, opcode senddate',
-  goods: { master: 'scheduleid', key: 'scheduleproductid', fields: 'contractno' },
+  goods: {
+    master: 'scheduleid',
+    key: 'scheduleproductid',
+    price: 'costprice',
+    fields: 'contractno',
+  },
   parts: [attachments()],
   settings: {
     // Whoever is at the gate deals with them.
     isShared: true,
     imports: [
-      { kind: 630101, from: 501, goods: { price: 'costprice' } },
+      { kind: 630101, from: 501 },
       { kind: 630102, from: 2101, leftBy: [6301, 6312, 6321] },
     ],
     remaining: { field: 'leftnum', later: [6312, 6321] },

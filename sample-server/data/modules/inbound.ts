@@ -28,6 +28,8 @@ interface Inbound {
   storeType: number
   /** The field of the places with the id of the bill. */
   placesKey?: string
+  /** Goods that people write down themselves cost what the company pays for them, whatever their unit. */
+  price?: 'costprice'
   values?: (row: Row, source: Row) => Row
   imports?: Import[]
   bills: Origin
@@ -53,6 +55,7 @@ const inbound = (moduleId: ModuleId, bill: Inbound) =>
       master: 'instoreid',
       key: 'instoreproductid',
       quantity: 'num',
+      price: bill.price,
       ...listOfGoods('num', 'instorageid'),
       fields: 'instorageid! lotno skuno isgift contracttype contractno',
       words: {
@@ -111,9 +114,10 @@ export const purchaseInbound = inbound(6312, {
 inbound(6313, {
   caption: { zh: '生产退料', en: 'Production return' },
   prefix: 'TL',
+  price: 'costprice',
   storeType: 0,
   placesKey: 'instoreno',
-  imports: [{ kind: 631301, from: 501, goods: { price: 'costprice' } }],
+  imports: [{ kind: 631301, from: 501 }],
   values: tenth,
   bills: series({ count: 24, perDay: 1, isInternal: true }),
 })
@@ -121,10 +125,11 @@ inbound(6313, {
 inbound(6314, {
   caption: { zh: '销售退货', en: 'Sales return' },
   prefix: 'TH',
+  price: 'costprice',
   head: 'custname custid contractno',
   storeType: 1,
   placesKey: 'instoreno',
-  imports: [{ kind: 631401, from: 501, goods: { price: 'costprice' } }],
+  imports: [{ kind: 631401, from: 501 }],
   values: tenth,
   bills: after(6331, { days: 12, when: (bill) => !isStory(bill) && Number(bill.id) % 8 === 0 }),
 })
@@ -170,10 +175,11 @@ inbound(6315, {
 inbound(6316, {
   caption: { zh: '其他入库', en: 'Other inbound' },
   prefix: 'QR',
+  price: 'costprice',
   storeType: 6,
   values: tenth,
   imports: [
-    { kind: 631601, from: 501, goods: { price: 'costprice' } },
+    { kind: 631601, from: 501 },
     { kind: 631603, from: 6316, leftBy: [6316] },
   ],
   bills: series({ count: 30, perDay: 1, isInternal: true }),

@@ -38,7 +38,7 @@ const offeredFields = [
   ...fields(
     'providername goodscode! specno goodscname goodsspec goodsUnit! goodsNum! price! moneykind remark',
     {
-      providername: ['供应商', 'Supplier', 'text', { is_readonly: true, length: 200 }],
+      providername: ['供应商', 'Supplier', 'text', { is_readonly: true }],
       moneykind: ['币种', 'Currency', 'DictCurrency', { is_readonly: true }],
       remark: ['备注', 'Remarks', 'text', { length: 500 }],
     },
@@ -95,7 +95,7 @@ const feedback: Part = (bill) =>
     [
       ...hidden('int', 'id', 'inquireid', 'providerid'),
       ...fields('providername returndate moneykind! remark recguid', {
-        providername: ['供应商', 'Supplier', 'text', { is_readonly: true, length: 200 }],
+        providername: ['供应商', 'Supplier', 'text', { is_readonly: true }],
         returndate: ['反馈日期', 'Answered on', 'date'],
       }),
     ],

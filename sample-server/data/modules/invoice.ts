@@ -119,7 +119,7 @@ export const invoice = billModule(3103, {
       'DictCustLinkerFast',
       { parent_field_name: '_producername', parent_dict_field_name: 'producerid' },
     ],
-    signfactoryname: ['签约工厂', 'Contracted factory', 'text', { length: 200 }],
+    signfactoryname: ['签约工厂', 'Contracted factory', 'text'],
     invoicetype: ['发票类型', 'Kind of invoice', 'text', { length: 50 }],
     invoicingtype: ['开票类型', 'Invoiced as', 'text', { length: 50 }],
   },

@@ -87,6 +87,8 @@ interface Outbound {
   words?: OwnWords
   /** What the warehouse calls this way out. */
   outType?: number
+  /** Goods that people write down themselves cost what the company pays for them, whatever their unit. */
+  price?: 'costprice'
   values?: (row: Row) => Row
   imports?: Import[]
   bills: Origin
@@ -107,6 +109,7 @@ const outbound = (moduleId: ModuleId, bill: Outbound) =>
     overview: `outstoreno ${bill.head ? `${bill.head.split(' ')[0]} ` : ''}storageid outopname writetime`,
     goods: {
       master: 'outstoreid',
+      price: bill.price,
       ...listOfGoods('goodsnum', 'outstorageid'),
       fields: 'outstorageid! lotno skuno contracttype contractno',
       words: goodsWords,
@@ -148,11 +151,12 @@ export const saleOutbound = outbound(6331, {
 outbound(6332, {
   caption: { zh: '生产领料', en: 'Production outbound' },
   prefix: 'LL',
+  price: 'costprice',
   head: 'produceno',
   outType: 1,
   imports: [
     { kind: 633201, from: 2000, inPlace: toPacking, leftBy: [6332] },
-    { kind: 633202, from: 501, goods: { price: 'costprice' } },
+    { kind: 633202, from: 501 },
   ],
   bills: after(2000, { days: 5, inPlace: toPacking, when: (order) => !isStory(order) }),
 })
@@ -160,21 +164,23 @@ outbound(6332, {
 outbound(6333, {
   caption: { zh: '采购退货', en: 'Purchase return' },
   prefix: 'CR',
+  price: 'costprice',
   head: 'custname custid stockno',
   words: { custname: supplier },
   values: tenth,
-  imports: [{ kind: 633301, from: 501, goods: { price: 'costprice' } }],
+  imports: [{ kind: 633301, from: 501 }],
   bills: after(6312, { days: 6, when: (bill) => !isStory(bill) && Number(bill.id) % 6 === 0 }),
 })
 
 outbound(6334, {
   caption: { zh: '其他出库', en: 'Other outbound' },
   prefix: 'QK',
+  price: 'costprice',
   head: ofCustomer,
   outType: 2,
   values: tenth,
   imports: [
-    { kind: 633401, from: 501, goods: { price: 'costprice' } },
+    { kind: 633401, from: 501 },
     { kind: 633403, from: 6371, isByGuid: true },
     { kind: 633414, from: 6330, leftBy: [6331, 6334] },
   ],

@@ -75,7 +75,7 @@ const parts = Object.entries(sums).map(([name, sum], index) => {
     fields: 'remark custname moneykind exchangerate amount',
     words: {
       remark: ['单据号', 'Bill', 'text', { length: 50 }],
-      custname: ['往来单位', 'Company', 'text', { length: 200 }],
+      custname: ['往来单位', 'Company', 'text'],
     },
     rows({ contractno }, goods) {
       if (name !== 'inventory-cost') return listSum(sum, contractno)

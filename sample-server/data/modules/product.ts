@@ -5,7 +5,7 @@ import { carton, products } from '../products.ts'
 import { suppliers } from '../suppliers.ts'
 import { fields, names } from '../forms/vocabulary.ts'
 import { pictureOf, productOf } from './goods.ts'
-import { defineModule, type Row } from './module.ts'
+import { defineModule, type Records, type Row } from './module.ts'
 import { same } from './imports.ts'
 import { attachmentGroup } from './parts.ts'
 import { dateAfter } from './sample-bills.ts'
@@ -25,7 +25,7 @@ const specification = [
     precision: 4,
     group: '价格',
   }),
-  field('text', 'supplyername', '供应商', 'Supplier', { length: 200 }),
+  field('text', 'supplyername', '供应商', 'Supplier'),
   field('flag', 'isdefault', '默认规格', 'Default'),
   ...hsFields,
 ]
@@ -33,7 +33,7 @@ const specification = [
 const supply = [
   ...hidden('int', 'productsupplyid', 'productid', 'supplyerid'),
   ...hidden('text', 'supplyguid', 'recguid'),
-  field('text', 'supplyername', '供应商', 'Supplier', { required: true, length: 200 }),
+  field('text', 'supplyername', '供应商', 'Supplier', { required: true }),
   field('decimal', 'stockprice', '采购价', 'Purchase price', { precision: 4 }),
   field('date', 'stockdate', '采购日期', 'Bought on'),
 ]
@@ -43,7 +43,7 @@ const parts = [
   ...hidden('text', 'recguid', 'specguid', 'sourceguid'),
   field('text', 'goodscode', '产品编号', 'Product no.', { length: 50 }),
   field('text', 'specno', '规格编号', 'Spec no.', { length: 50 }),
-  field('text', 'partsname', '配件名称', 'Part', { required: true, length: 200 }),
+  field('text', 'partsname', '配件名称', 'Part', { required: true }),
   field('decimal', 'partsratio', '数量', 'Quantity'),
   choice('partsunit', '单位', 'Unit', 'DictNumUnt'),
 ]
@@ -126,6 +126,21 @@ export function withProduct(spec: Row, product: Row): Row {
   return Object.fromEntries([...common, ...own])
 }
 
+/** What is printed on the boxes, by the numbers of the specifications. */
+export const barcodesOf = (products: Records) =>
+  new Map(
+    products.all
+      .flatMap((row) => products.rowsOf('spec', row))
+      .map(({ specno, barcode }) => [specno, barcode]),
+  )
+
+/** The one that is shown where there is room for one. */
+export function mainPictureOf(products: Records, row: Row, spec?: Row): Row | undefined {
+  const own = products.rowsOf('image_spec', row).filter(({ recguid }) => recguid === spec?.recguid)
+  const pictures = own.length ? own : products.rowsOf('image_info', row)
+  return pictures.find(({ isdefault }) => isdefault === '1') ?? pictures[0]
+}
+
 export const product = defineModule(501, {
   isShared: true,
   main: formGroup(
@@ -139,8 +154,8 @@ export const product = defineModule(501, {
         length: 30,
       }),
       ...hidden('text', '__goodsCode'),
-      field('text', 'goodscname', '中文品名', 'Chinese name', { required: true, length: 200 }),
-      field('text', 'goodsename', '英文品名', 'English name', { length: 200 }),
+      field('text', 'goodscname', '中文品名', 'Chinese name', { required: true }),
+      field('text', 'goodsename', '英文品名', 'English name'),
       field('int', 'trademark', '品牌', 'Brand', { sys_type: 'mark', data_type: 9 }),
       choice('typeid', '产品类型', 'Product type', 'DictProductDir'),
       choice('goodsUnit', '单位', 'Unit', 'DictNumUnt', { required: true }),
@@ -234,7 +249,7 @@ export const product = defineModule(501, {
           fromHead: names(
             'goodsunit costprice fobprice hscode hsname hsename hsunit addrate backrate',
           ),
-          structure: { catalog_id: 5005809, func_id: 50102 },
+          structure: { catalog_id: 5005809, log_kind: 50101, func_id: 50102 },
           sub: [
             formGroup('supply', { zh: '供应商明细', en: 'Suppliers' }, 50121, supply, {
               master: 'productid',

@@ -23,7 +23,7 @@ export const production = billModule(2000, {
     opcode: ['制单人', 'Made by'],
     moneykind: ownMoney,
     fbankid: ['银行账户', 'Bank account', 'int', { is_visible: false }],
-    factoryname: ['生产工厂', 'Factory', 'text', { length: 200 }],
+    factoryname: ['生产工厂', 'Factory', 'text'],
     factoryid: ['工厂', 'Factory', 'int', { is_visible: false }],
     custopname: ['工厂联系人', 'Contact at the factory', 'DictCustLinkerFast', { length: 50 }],
     custopcode: ['工厂联系人代码', 'Code of that contact', 'text', { is_visible: false }],

@@ -22,7 +22,13 @@ export const settlement = billModule(3102, {
   settings: {
     isShared: true,
     imports: [
-      { kind: 310203, from: 3001, leftBy: [3102], with: ['rates', 'sums'], menu: '生成结汇' },
+      {
+        kind: 310203,
+        from: 3001,
+        leftBy: [3102],
+        with: ['rates', 'sums', 'fee'],
+        menu: '生成结汇',
+      },
       { kind: 310204, from: 501 },
       { kind: 310209, from: 100, fields: { moneykind: 'moneykindid' } },
       { kind: 310215, from: 100, table: 'contact', fields: same('linkemail') },

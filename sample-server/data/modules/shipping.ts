@@ -20,7 +20,7 @@ export const shippedGoods = {
   from: 1700,
   goods: contractOfGoods,
   leftBy: [3000, 3001],
-  with: ['rates'],
+  with: ['rates', 'fee'],
 } satisfies Partial<Import>
 
 export const contractOf = (_row: Row, bill: Row, { contractid }: Row) => ({
@@ -101,6 +101,6 @@ export const documents = (master: string) =>
 
 /** Customers who have others ship for them. */
 export const entrustingWords: OwnWords = {
-  wtcustname: ['委托客户', 'Entrusting customer', 'text', { length: 200 }],
+  wtcustname: ['委托客户', 'Entrusting customer', 'text'],
   wtid: ['委托客户', 'Entrusting customer', 'int', { is_visible: false }],
 }
