@@ -162,11 +162,11 @@ export const products: Product[] = [
       cartonWeight,
       cartonNetWeight: toCents(cartonWeight * 0.92),
       specs: sizes.map((size, index) => {
-        const specId = id * 10 + index
         return {
-          id: specId,
+          // Below the product's other rows there is room for new ones.
+          id: id * 1000 + 900 + index,
           code: `${code}-${index + 1}`,
-          barCode: toBarCode(specId),
+          barCode: toBarCode(id * 10 + index),
           size,
           colour: index % 2 ? silver : line.colour,
           fobPrice: toCents(fobPrice * (1 + index * 0.22)),

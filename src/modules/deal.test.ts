@@ -64,7 +64,7 @@ test('a deal keeps its terms from the quotation to the settlement, and nothing o
   const offer = await editBill(quotation)
   await choose(offer.head, 'custname', 'Istafield')
   await choose(offer.head, 'moneykindid', 'USD')
-  await offer.edited.imports.runImport(160003, 'spec-110')
+  await offer.edited.imports.runImport(160003, 'spec-11900')
   type(firstOf(offer), { goodsnum: '100', price: '6.5' })
   const quoted = await save(offer, quotationData)
 
@@ -109,7 +109,7 @@ test('what is sold by the carton is packed in as many, and bought for what all i
   const contract = await editBill(sale)
   await choose(contract.head, 'custname', 'Istafield')
   await choose(contract.head, 'moneykindid', 'USD')
-  await contract.edited.imports.runImport(170003, 'spec-110')
+  await contract.edited.imports.runImport(170003, 'spec-11900')
   type(firstOf(contract), { goodsunit: 'CTN', unitrate: '24', goodsnum: '20', price: '200' })
   const sold = await save(contract, saleData)
   const cartons = { goodsunit: 'CTN', goodsnum: 20, stdunit: 'PC', stdnum: 480, piecenum: 20 }
@@ -127,7 +127,7 @@ test('a proposed price is that of the unit, and a typed one stays', async () => 
   const offer = await editBill(quotation)
   await choose(offer.head, 'custname', 'Istafield')
   await choose(offer.head, 'moneykindid', 'USD')
-  await offer.edited.imports.runImport(160003, 'spec-110')
+  await offer.edited.imports.runImport(160003, 'spec-11900')
   const row = firstOf(offer)
   const priceFor = async (values: Record<string, string>) => {
     type(row, values)
@@ -218,7 +218,7 @@ test('purchases that two users add to an inspection are all named, and so is one
 test('a carton comes into stock for what its pieces cost, also by somebody who may not see costs', async () => {
   await signIn('warehouse')
   const page = await editBill(inboundBills.other)
-  await page.edited.imports.runImport(631601, 'spec-110')
+  await page.edited.imports.runImport(631601, 'spec-11900')
   const row = firstOf(page)
   await page.edited.engine?.finishCalculation()
   expect(row.data.price).toBe(54.78)

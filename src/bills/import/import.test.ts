@@ -1201,7 +1201,7 @@ describe('products', () => {
     await choose(row, 'goodscode', 'K1002')
     await page.edited.engine?.finishCalculation()
     // The product that it names is the one that it belongs to.
-    const keys = { partsspecid: 20, productid: 0, recguid: owner?.data.recguid }
+    const keys = { partsspecid: 2900, productid: 0, recguid: owner?.data.recguid }
     expect(row.data).toMatchObject({ goodscode: 'K1002', specno: 'K1002-1', ...keys })
     expect(row.data.partsname).toBeTruthy()
     expect(row.data.partsratio).toBe(1)
