@@ -29,7 +29,8 @@ export function leftBy(
     goods.flatMap((row) => {
       const pieces = taken.get(row.recguid)
       if (!pieces) return [row]
-      return atMost(row, round(quantityOf(row) - pieces / unitRateOf(row), 4))
+      // Some pieces of a carton still have to be whole ones.
+      return atMost(row, round(quantityOf(row) - pieces / unitRateOf(row), 8))
     })
 }
 

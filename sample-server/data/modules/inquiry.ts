@@ -3,7 +3,7 @@ import { fields, names } from '../forms/vocabulary.ts'
 import { supplierPartner } from '../partners.ts'
 import { suppliers } from '../suppliers.ts'
 import { billModule, type Part } from './bill.ts'
-import { productOf, round } from './goods.ts'
+import { productOf, round, unitRateOf } from './goods.ts'
 import { attachments } from './parts.ts'
 import { after } from './sample-bills.ts'
 import { takeOver } from './same-fields.ts'
@@ -36,9 +36,10 @@ const offeredFields = [
   ...hidden('int', 'id', 'inquireid', 'inquirertnid', 'productid', 'specid', 'sortid'),
   ...hidden('text', 'recguid', 'specguid', 'sourceguid'),
   ...fields(
-    'providername goodscode! specno goodscname goodsspec goodsUnit! goodsNum! price! moneykind remark',
+    'providername goodscode! specno goodscname goodsspec goodsUnit! unitrate goodsNum! price! moneykind remark',
     {
       providername: ['供应商', 'Supplier', 'text', { is_readonly: true }],
+      unitrate: ['换算率', 'Pieces per unit', 'decimal', { precision: 6 }],
       moneykind: ['币种', 'Currency', 'DictCurrency', { is_readonly: true }],
       remark: ['备注', 'Remarks', 'text', { length: 500 }],
     },
@@ -79,7 +80,7 @@ const offers: Part = ({ goodsOf }) =>
               sourceguid: '',
               __product_image_url: row.__product_image_url,
               providername: supplierPartner(supplierId)?.name,
-              price: round(Number(row.costprice ?? 0) * markup, 2),
+              price: round(Number(row.costprice ?? 0) * unitRateOf(row) * markup, 2),
               moneykind: '1',
             })),
         ),

@@ -24,6 +24,7 @@ export const inspection = billModule(2400, {
     quantity: 'num',
     fields: 'igoodsunit unnum tasktype',
     words: {
+      goodsunit: ['订单单位', 'Ordered in', 'DictNumUnt'],
       igoodsunit: ['单位', 'Unit', 'DictNumUnt'],
       unnum: ['未验数量', 'Not inspected', 'decimal'],
       tasktype: ['验货类型', 'Kind of inspection', 'Dict_InspectType'],
