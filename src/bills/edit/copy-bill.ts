@@ -95,7 +95,10 @@ const hasCopies = (block: BillBlock) =>
 function keysOfOwners({ bill, kind, above }: BillBlock, row: JsonMap) {
   const { bill_no } = bill.model.module.fields
   const keys = [...keyOfBill(bill), 'billid', kind.masterKey ?? '', above?.kind.masterKey ?? '']
-  return textOf(row[bill_no]) === bill.billNo ? [...keys, bill_no] : keys
+  if (textOf(row[bill_no]) === bill.billNo) keys.push(bill_no)
+  // Fees name any bill so.
+  if (textOf(row.contractno) === bill.billNo) keys.push('contractno', 'contractid')
+  return keys
 }
 
 /** What another row of the same bill can take over. */

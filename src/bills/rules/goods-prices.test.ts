@@ -282,4 +282,7 @@ test('an agreed price counts for the unit in which the goods are sold now', asyn
   type(again.row, { price: '14', goodsunit: 'CTN' })
   await again.row.finish()
   expect(again.row.data.price).toBe(14)
+  await again.row.finish()
+  await chooseProduct(again.page, again.row, 'K1004')
+  expect(again.row.data.price).toBe(again.row.data.fobprice)
 })

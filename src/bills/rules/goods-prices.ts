@@ -61,21 +61,31 @@ export async function proposePricesAnew(bill: Bill, engine: FormulaEngine | unde
   if (proposed.length) await engine?.fillAnew(proposed)
 }
 
+const unitFieldsOf = ({ row, block }: Pick<RuleContext, 'row' | 'block'>) =>
+  [block?.kind.goods?.unit || 'goodsunit', 'unitrate'].map((name) => row.findFormField(name))
+
+/** Whether an agreed price is only told for another unit. */
+const followsUnit = ({ cause }: FormField, place: Pick<RuleContext, 'row' | 'block'>) =>
+  !!cause && unitFieldsOf(place).includes(cause)
+
 /** What a piece costs is no price for a carton: a proposed price is proposed anew, and an agreed one counts for the new unit. */
 export async function followUnit({ field }: FieldChange, context: RuleContext) {
   const { row, block, engine, fill } = context
   const price = row.findFormField(PRICE)
-  const unit = row.findFormField(block?.kind.goods?.unit || 'goodsunit')
-  const rate = row.findFormField('unitrate')
+  const [unit, rate] = unitFieldsOf(context)
   if (!block || !price || !unit || !rate) return
+  // Another product brings its own price with its unit.
+  const isOfProduct = !!field.cause && field.cause !== unit && field.cause !== rate
+  if (isOfProduct || formerGoods.has(row)) return
   if (engine?.isCalculated(price)) {
     if (field === rate) await engine.fillAnew([{ block, row, fieldName: PRICE }])
     return
   }
   // What was written since is meant for the unit that it stands beside.
-  const isAgreed = !price.assigned || price.cause === unit || price.cause === rate
+  const isAsAgreed = price.value === price.loadedValue || followsUnit(price, context)
   const former = Number(price.loadedValue)
-  if (!isAgreed || !former) return
+  // Without a product nobody knows in what the rate counts.
+  if (!isAsAgreed || !former || !Number(row.data.productid)) return
   // Whoever only corrects how many pieces are in a carton pays the same for it.
   const isOther = unit.value !== unit.loadedValue
   const times = isOther ? (Number(rate.value) || 1) / (Number(rate.loadedValue) || 1) : 1
@@ -194,7 +204,8 @@ export async function settlePrice(
   const isFree = isOfAnother || !!engine?.isCalculated(price)
   // There may just be none yet where it is 0, above all without a product.
   const isFreeOfCharge = (hadProduct || price.isChangedByUser) && isGivenAway(price, row, engine)
-  const isOwn = price.value === 0 ? isFreeOfCharge : isAgreed(price, row)
+  const isConverted = followsUnit(price, { row, block })
+  const isOwn = price.value === 0 ? isFreeOfCharge : isConverted || isAgreed(price, row)
   const agreed = !isFree && isOwn ? price.value : undefined
   let isWritten = false
   const stop = row.onFieldChange(({ field }) => void (isWritten ||= field === price))

@@ -189,6 +189,9 @@ const changeCustomer: FieldRule = {
     for (const party of writtenParties.filter(isWrittenOut)) {
       fill({ [party.target]: writeOut(party, customer.applicant, row.data) })
     }
+    if (textOf(row.data.factgeterhead) === partyBlock(former.applicant)) {
+      fill({ factgeterhead: partyBlock(customer.applicant) })
+    }
     if (findCompany(customer.companies, textOf(row.data.finalcustid))) return
     const address = textOf(row.data.finalcustaddr).trim()
     const isTyped = address && !former.companies.some((company) => addressOf(company) === address)
