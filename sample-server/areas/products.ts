@@ -17,7 +17,7 @@ const outboundOfOthers = 6334
 /** ... and the boxes that they are put into, by their names. */
 const boxNames: Record<number, string> = { 5: 'shop', 6: 'task' }
 
-const searchedNames = ['goodscode', 'specno', 'goodscname', 'goodsename']
+const searchedNames = ['goodscode', 'specno', 'barcode', 'goodscname', 'goodsename']
 
 const scanFields = {
   value: 'text',

@@ -370,7 +370,7 @@ export const makeDictionaries = (
         unit: `${spec.goodsunit}`,
         fobprice: Number(spec.fobprice),
       })),
-    { ...records, valueField: 'Code', searched: ['code', 'specno', 'name', 'ename'] },
+    { ...records, valueField: 'Code', searched: ['code', 'specno', 'barcode', 'name', 'ename'] },
   ),
   dictionary(
     'DictInputSpec',

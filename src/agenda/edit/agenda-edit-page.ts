@@ -189,8 +189,8 @@ export class AgendaEditPage extends Page {
     if (!start || !end) return
     const { length } = this
     if (movesEnd && length !== undefined) {
-      const formerDay = formatDateText(new Date(end.getTime() - length))
-      const leavesDay = length < DAY && formerDay !== formatDateText(start)
+      const known = [new Date(end.getTime() - length), end].map(formatDateText)
+      const leavesDay = length < DAY && !known.includes(formatDateText(start))
       if (end < start || leavesDay) {
         const moved = formatDateTimeText(new Date(start.getTime() + length))
         return this.row.findFormField('end_time')?.setFormFieldValue(moved)

@@ -69,28 +69,28 @@ const followsUnit = ({ cause }: FormField, place: Pick<RuleContext, 'row' | 'blo
   !!cause && unitFieldsOf(place).includes(cause)
 
 /** What a piece costs is no price for a carton: a proposed price is proposed anew, and an agreed one counts for the new unit. */
-export async function followUnit({ field }: FieldChange, context: RuleContext) {
+export function followUnit({ field }: FieldChange, context: RuleContext) {
   const { row, block, engine, fill } = context
   const price = row.findFormField(PRICE)
   const [unit, rate] = unitFieldsOf(context)
-  if (!block || !price || !unit || !rate) return
+  if (!block || !price || !unit || !rate) return undefined
   // Another product brings its own price with its unit.
   const isOfProduct = !!field.cause && field.cause !== unit && field.cause !== rate
-  if (isOfProduct || formerGoods.has(row)) return
+  if (isOfProduct || formerGoods.has(row)) return undefined
   if (engine?.isCalculated(price)) {
-    if (field === rate) await engine.fillAnew([{ block, row, fieldName: PRICE }])
-    return
+    return field === rate ? engine.fillAnew([{ block, row, fieldName: PRICE }]) : undefined
   }
   // What was written since is meant for the unit that it stands beside.
   const isAsAgreed = price.value === price.loadedValue || followsUnit(price, context)
   const former = Number(price.loadedValue)
   // Without a product nobody knows in what the rate counts.
-  if (!isAsAgreed || !former || !Number(row.data.productid)) return
+  if (!isAsAgreed || !former || !Number(row.data.productid)) return undefined
   // Whoever only corrects how many pieces are in a carton pays the same for it.
   const isOther = unit.value !== unit.loadedValue
   const times = isOther ? (Number(rate.value) || 1) / (Number(rate.loadedValue) || 1) : 1
   const next = roundToPrecision(former * times, price.definition.precision || 4)
   if (next !== price.value) fill({ [PRICE]: next })
+  return undefined
 }
 
 /** Goods that came with a price of 0 into a bill without a currency: they only have none yet. */

@@ -136,18 +136,18 @@ test('another product brings its price, also if its size is confirmed before its
   expect(row.data.price).toBe(row.data.fobprice)
 })
 
-test('goods keep the picture of their own if their size is chosen once more', async () => {
+test('goods keep their picture and their source if their size is chosen once more', async () => {
   const page = await editBill(sale, 2986)
   const row = firstOf(page)
   await page.edited.prepareRow(goodsOf(page), row)
   const chooseSize = async (code: string) => {
-    row.data._imageid = 7
+    Object.assign(row.data, { _imageid: 7, sourceguid: 'line-9' })
     await choose(row, 'specno', code)
     await row.settle()
-    return row.data._imageid
+    return [row.data._imageid, row.data.sourceguid]
   }
-  expect(await chooseSize(`${row.data.specno}`)).toBe(7)
-  expect(await chooseSize('K1006-1')).toBeUndefined()
+  expect(await chooseSize(`${row.data.specno}`)).toEqual([7, 'line-9'])
+  expect(await chooseSize('K1006-1')).toEqual([undefined, row.data.specguid])
 })
 
 test.each([-1, 2986])('another size of goods in cartons is in cartons, too: %d', async (id) => {

@@ -171,8 +171,8 @@ export class DictionaryPicker extends Model {
 /** Sizes have the key and the caption of their product. Of a chosen record some records keep no more than the caption. */
 function namesOf({ key, value, extra }: DictionaryItem) {
   const size = textOf(extra?.productspecid)
-  if (size) return [`size ${size}`]
   const caption = `caption ${value}`
+  if (size) return [`size ${size}`, caption]
   return key ? [`key ${key}`, caption] : [caption]
 }
 

@@ -16,6 +16,8 @@ export const passQuantityOn: FieldRule = {
     const [only, other] = placesOf(places, row)
     const placed = only?.findFormField('stocknum')
     if (!placed || other || signal.aborted || placed.value === field.value) return
+    // The user has said himself how much lies there.
+    if (isCarried && placed.isChangedByUser) return
     asConsequence(field, () => placed.setFormFieldValue(field.value))
   },
 }

@@ -110,6 +110,7 @@ function countLeft(found: ScanLookupResult, goods: ScannedGoods) {
   // After a save without an answer nobody can tell whether the other bill has counted them already.
   const isOpen = rows.some(({ row }) => row.mayBeStored)
   const before = isOpen ? edited.imports.left.before(found.sourceGuid) : undefined
+  if (isOpen && before === undefined) return undefined
   const stored = block.storedRecords.filter(isFrom(found)).map(quantityIn(found, goods))
   const all = before ?? sumDecimals([found.quantity, ...stored])
   const left = Math.max(addDecimals(all, -sumOf(rows, 'there')), 0)
