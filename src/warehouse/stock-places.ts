@@ -126,8 +126,8 @@ export function takeAgainBeforeSave(path: string, row: RecordRowModel, place: Re
     const quantity = row.findFormField(goingOut.quantity)
     const places = areMoved(row, place) ? undefined : placesBelow(place.block)
     if (places) leaveFormerWarehouse(places, row)
-    const isLacking = !!places && placedIn(places, row) < quantityOf(row)
-    if (!quantity || !(quantity.isIncomplete || isLacking)) return true
+    const isOpen = !!places && placedIn(places, row) !== quantityOf(row)
+    if (!quantity || !(quantity.isIncomplete || isOpen)) return true
     if (await readWarehouseParam(warehouseParams.places)) await followStock(path, { ...place, row })
     quantity.isIncomplete = false
     return true

@@ -996,3 +996,18 @@ test('whoever is chosen to look after a bill is kept with his name', async () =>
   enter(page.head, { opcode: 'zhaogang' })
   expect(page.head.data.opname).toBe('赵刚')
 })
+
+test('whoever writes a remark can save although a colleague has changed how much leaves', async () => {
+  const openStored = () => open(outboundBills.other, undefined, 29)
+  const users = [await openStored(), await openStored()]
+  const changes: Record<string, string>[] = [{ goodsnum: '5' }, { goodsename: 'mine' }]
+  for (const [index, { page, goods }] of users.entries()) {
+    const [row] = goods.table.rows.values()
+    if (!row) throw new Error('no row')
+    await page.edited.prepareRow(goods, row)
+    type(row, changes[index] ?? {})
+  }
+  for (const { page } of users) await page.save()
+  const { goods } = await openStored()
+  expect(goods.recordsOf()[0]).toMatchObject({ goodsnum: 5, goodsename: 'mine' })
+})

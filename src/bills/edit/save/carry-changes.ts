@@ -19,8 +19,7 @@ export function findChanges(
   given: Omit<FormerVersion, 'stored' | 'contested'>,
 ): CarriedChange[] {
   const former: FormerVersion = { ...given, stored: new Map(), contested: new Set() }
-  const own =
-    from.head && to.head ? changesOfValues(from.head, to.head, former, { target: to }) : []
+  const own = from.head && to.head ? changesOfValues(from.head, to.head, former, to) : []
   const changes = [...own, ...changesOfBlocks(from.blocks, to.blocks, former)]
   const contested = new Set(
     changes.flatMap(({ field, rival }) => (field && rival !== undefined ? [field] : [])),
@@ -79,7 +78,7 @@ function changesOfRows(
     if (!known) return isMissed ? withOwner(row, [addition(block, target, row, former, owner)]) : []
     others.delete(known.recordId)
     if (row.isNew) former.stored.set(row, known)
-    return withOwner(row, changesOfValues(row, known, former, { target, block }))
+    return withOwner(row, changesOfValues(row, known, former, target))
   })
   const all = [...removals, ...changes]
   return isMadeAnew ? replaceAll(target, [...others.keys()], all) : all

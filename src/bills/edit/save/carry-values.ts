@@ -14,11 +14,13 @@ import { getFieldTypedValue } from './saved-value'
 import { isNumbering } from './stored-rows'
 import { showsSame } from './touched'
 
-interface Place {
-  /** The newer version of the record or part that the values belong to. */
-  target: Bill | BillBlock
-  /** The part whose row it is; missing for the record itself. */
-  block?: BillBlock
+interface Versions {
+  from: RecordRowModel
+  to: RecordRowModel
+  /** What the last save has sent of it. */
+  sent: JsonMap | undefined
+  /** The newer version of the part whose row it is; missing for the record itself. */
+  block: BillBlock | undefined
 }
 
 /** What the user has changed in a record, with the results that have followed from it. */
@@ -26,32 +28,31 @@ export function changesOfValues(
   from: RecordRowModel,
   to: RecordRowModel,
   { isCalculated, sent, stored, contested }: FormerVersion,
-  { target, block }: Place,
+  target: Bill | BillBlock,
 ): CarriedChange[] {
+  const block = target instanceof Bill ? undefined : target
   const versions = { from, to, sent: sent.get(from), block }
   const product = from.findFormField('productid')
   // Another size of the same product has brought once more what was there.
   const isSameAgain = (field: FormField) =>
-    !!field.cause && field.value === field.loadedValue && product?.value === product?.loadedValue
-  const changed = from.fields.filter(
-    (field) => field.assigned && !isSameAgain(field) && !isCorrected(field, versions),
-  )
+    (!!field.cause || !field.isChangedByUser) &&
+    field.value === field.loadedValue &&
+    product?.value === product?.loadedValue
+  const isOwn = (field: FormField) =>
+    !isSameAgain(field) && !isCorrected(field, versions) && !isOfSameChoice(field, versions)
+  const changed = from.fields.filter((field) => field.assigned && isOwn(field))
   const own = changed.filter((field) => !isCalculated(field) && !isNumbering(field))
   const results = changed.filter((field) => isCalculated(field) && !field.isWorkedOut)
-  const { mixed, counted } = findMixedCount(own, versions)
-  // What follows from another product need not be read line by line.
-  const tellMixed = (field: FormField) =>
-    counted.includes(field) ? tellRival(field, versions) : ''
-  if (mixed.length) contested.add(from)
-  const others = mixed.filter((field) => !own.includes(field))
+  const mixed = findMixedCount(own, versions)
+  if (mixed.size) contested.add(from)
+  const others = [...mixed.keys()].filter((field) => !own.includes(field))
   return [
     ...own.map((field) => {
-      const add = findAddition(field, { ...versions, target, stored })
+      const add = findAddition(field, versions, target, stored)
       if (add) return { field, redo: add }
       // What is no value looks like an empty one.
       const isThere = isSame(field, to) && !(field.isBeingTyped && field.message)
-      const known = isThere ? undefined : findRival(field, versions)
-      const rival = known ?? (mixed.includes(field) ? tellMixed(field) : undefined)
+      const rival = (isThere ? undefined : findRival(field, versions)) ?? mixed.get(field)
       const redo = () => to.findFormField(field.field_name)?.takeOver(field)
       return { field, rival, isThere, redo }
     }),
@@ -61,25 +62,24 @@ export function changesOfValues(
         const place = { block: target, row: to, fieldName: field.field_name }
         if (isCalculated(field)) values.push({ ...place, isCalculated: true })
       }
-      return { field, rival: tellMixed(field), redo }
+      return { field, rival: mixed.get(field), redo }
     }),
     ...results
       .filter((field) => !others.includes(field))
-      .flatMap((field) => carryResult(field, { from, to, sent: sent.get(from), target }))
+      .flatMap((field) => carryResult(field, versions, target))
       // What has followed from the goods of the user gives way with them.
-      .map((change) => (mixed.length ? { ...change, rival: change.rival ?? '' } : change)),
+      .map((change) => (mixed.size ? { ...change, rival: change.rival ?? '' } : change)),
   ]
 }
 
 /**
  * The fields that one of two users has to settle, where one says in what goods are counted, or which ones they are, and the
- * other how many there are or what they cost: half of each is true for nobody.
+ * other how many there are or what they cost: half of each is true for nobody. Answers what tells the user of each.
  */
-function findMixedCount(own: readonly FormField[], versions: Versions) {
-  const none = { mixed: [], counted: [] }
+function findMixedCount(own: readonly FormField[], versions: Versions): Map<FormField, string> {
   const { from, to, block } = versions
   const { goods } = block?.kind ?? {}
-  if (!goods) return none
+  if (!goods) return new Map()
   const { unit, quantity = 'goodsnum' } = goods
   const article = ['productid', 'goodscode', 'specno']
   const isMine = (field: FormField) => own.includes(field) && !isSame(field, to)
@@ -95,12 +95,15 @@ function findMixedCount(own: readonly FormField[], versions: Versions) {
   const isMixed =
     (measures.some(isOthers) && counted.some(isMine)) ||
     (measures.some(isMine) && counted.some(isOthers))
-  if (!isMixed) return none
+  if (!isMixed) return new Map()
   // With another product all has changed that goods say of themselves.
   const isReplaced = find(article).some(isOthers)
   const isOfGoods = ({ definition }: FormField) => definition.dataKey !== 'remark'
   const fields = isReplaced ? from.fields.filter(isOfGoods) : counted
-  return { mixed: fields.filter((field) => isMine(field) || isOthers(field)), counted }
+  const mixed = fields.filter((field) => isMine(field) || isOthers(field))
+  // What follows from another product need not be read line by line.
+  const tell = (field: FormField) => (counted.includes(field) ? tellRival(field, versions) : '')
+  return new Map(mixed.map((field) => [field, tell(field)]))
 }
 
 /** Whether others have corrected what has arrived of a new record, and the user has not been there since. */
@@ -108,6 +111,12 @@ function isCorrected({ definition }: FormField, { from, to, sent, block }: Versi
   if (!sent || !from.isNew || block?.isCard) return false
   const isAsSent = ({ data }: RecordRowModel) => showsSame(definition, sent, data)
   return isAsSent(from) && !isAsSent(to)
+}
+
+/** Others have made the same choice, and have corrected since what follows from it. */
+function isOfSameChoice(field: FormField, versions: Versions) {
+  const { cause } = field
+  return cause?.row === versions.from && isSame(cause, versions.to) && isTheirs(field, versions)
 }
 
 /** Some fields are only there once another one has changed. */
@@ -122,7 +131,8 @@ function isSame(field: FormField, to: RecordRowModel) {
  */
 function carryResult(
   field: FormField,
-  { target: block, ...versions }: Omit<Versions, 'block'> & Pick<Place, 'target'>,
+  versions: Versions,
+  target: Bill | BillBlock,
 ): CarriedChange[] {
   const { from, to } = versions
   const { field_name } = field
@@ -132,27 +142,18 @@ function carryResult(
   if (!there || isSame(field, to) || (!chosen && isTheirs(field, versions))) return []
   const redo = (values: ImportFieldValue[]) => {
     there.takeOver(field)
-    values.push({ block, row: to, fieldName: field_name, isCalculated: true })
+    values.push({ block: target, row: to, fieldName: field_name, isCalculated: true })
   }
   // It gives way with the goods.
   return [{ field, rival: chosen && isTheirs(chosen, versions) ? '' : undefined, redo }]
 }
 
-interface Versions {
-  from: RecordRowModel
-  to: RecordRowModel
-  sent: JsonMap | undefined
-  block: BillBlock | undefined
-}
-
 /** Sums that two users have agreed for goods of their own are both for the record, and so are the numbers of their orders. */
 function findAddition(
   field: FormField,
-  {
-    target,
-    stored,
-    ...versions
-  }: Omit<Versions, 'block'> & Pick<Place, 'target'> & Pick<FormerVersion, 'stored'>,
+  versions: Versions,
+  target: Bill | BillBlock,
+  stored: FormerVersion['stored'],
 ) {
   const { to, sent } = versions
   const { dataKey } = field.definition
@@ -199,7 +200,7 @@ function tellRival(field: FormField, { from, to, block }: Versions) {
 }
 
 /** Whether somebody else has written a value meanwhile. What the last save of the user has sent is his own. */
-function isTheirs({ definition }: FormField, { from, to, sent }: Omit<Versions, 'block'>) {
+function isTheirs({ definition }: FormField, { from, to, sent }: Versions) {
   if (sent && showsSame(definition, sent, to.data)) return false
   const [before, now] = [from, to].map((row) => receivedValue(row, definition.dataKey))
   return textOf(before) !== textOf(now)

@@ -413,3 +413,24 @@ test.each([
     }
   },
 )
+
+test.each([
+  ['the same unit', 2979, (row: RecordRowModel) => type(row, { goodsunit: 'CTN', unitrate: '12' })],
+  ['the same product', 2978, (row: RecordRowModel) => choose(row, 'goodscode', 'K1050')],
+])('what a colleague has agreed after %s stays without a question', async (_, id, change) => {
+  const [mine, theirs] = await openTwice(id)
+  for (const page of [mine, theirs]) {
+    const row = firstOf(page)
+    await page.edited.prepareRow(goodsOf(page), row)
+    await change(row)
+    await row.finish()
+    await page.edited.engine?.finishCalculation()
+  }
+  type(firstOf(theirs), { price: '100', goodsename: 'agreed' })
+  await theirs.save()
+  const question = vi.spyOn(panels, 'show').mockClear().mockResolvedValue('yes')
+  await mine.save()
+  expect(question).not.toHaveBeenCalled()
+  question.mockRestore()
+  expect((await storedGoods(id))[0]).toMatchObject({ price: 100, goodsename: 'agreed' })
+})
