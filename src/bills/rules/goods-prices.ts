@@ -222,7 +222,8 @@ export async function settlePrice(
     else price.setFormFieldValue(price.definition.default_value || undefined)
   }
   if (agreed === undefined) return false
-  return offerAgreedPrice(price, { agreed, isPerPiece: isInStandardUnit(row) }, engine)
+  const isComparable = isInStandardUnit(row) || !!engine?.isCalculated(price)
+  return offerAgreedPrice(price, { agreed, isComparable }, engine)
 }
 
 /** Where there is no standard unit, nobody can tell. */
@@ -239,7 +240,7 @@ function isAgreed({ assigned, cause }: FormField, { isNew, isCopy, data }: Recor
 /** Another size of the same product has brought its own price. What is given away stays so. */
 async function offerAgreedPrice(
   price: FormField,
-  { agreed, isPerPiece }: { agreed: FieldValue; isPerPiece: boolean },
+  { agreed, isComparable }: { agreed: FieldValue; isComparable: boolean },
   engine: FormulaEngine | undefined,
 ) {
   const { cause, value, text } = price
@@ -251,7 +252,7 @@ async function offerAgreedPrice(
     value === agreed ||
     !value ||
     !agreed ||
-    !isPerPiece ||
+    !isComparable ||
     (await askMeanwhile(() => showConfirmDialog(question))) !== 'no'
   // Whoever has discarded the row has the former one back.
   if (isKept && price.value === value) price.setFormFieldValue(agreed)

@@ -140,14 +140,18 @@ test('goods keep their picture and their source if their size is chosen once mor
   const page = await editBill(sale, 2986)
   const row = firstOf(page)
   await page.edited.prepareRow(goodsOf(page), row)
+  row.data.sourceguid = 'line-9'
+  const size = `${row.data.specno}`
   const chooseSize = async (code: string) => {
-    Object.assign(row.data, { _imageid: 7, sourceguid: 'line-9' })
+    row.data._imageid = 7
     await choose(row, 'specno', code)
     await row.settle()
     return [row.data._imageid, row.data.sourceguid]
   }
-  expect(await chooseSize(`${row.data.specno}`)).toEqual([7, 'line-9'])
+  expect(await chooseSize(size)).toEqual([7, 'line-9'])
   expect(await chooseSize('K1006-1')).toEqual([undefined, row.data.specguid])
+  fieldOf(row, 'specno').clearInput()
+  expect(await chooseSize(size)).toEqual([undefined, 'line-9'])
 })
 
 test.each([-1, 2986])('another size of goods in cartons is in cartons, too: %d', async (id) => {

@@ -64,9 +64,13 @@ async function takeProduct(
   const { specguid, goodsunit } = row.data
   const stdunit = sameGoods?.stdunit
   const isOwnUnit = goodsunit !== stdunit || row.findFormField('goodsunit')?.isChangedByUser
-  // Goods that have come from another bill still do if only their size is confirmed.
-  const isSame = !!recguid && recguid === specguid
-  const guids = isSame ? {} : { specguid: recguid ?? newDatedGuid(), sourceguid: recguid ?? '' }
+  // Goods that have come from another bill still do, also after a look at others.
+  const [origin, source] = ['specguid', 'sourceguid'].map((name) => row.findFormField(name))
+  const isFormer = !!recguid && recguid === origin?.loadedValue
+  const guids = {
+    specguid: recguid ?? newDatedGuid(),
+    sourceguid: isFormer ? source?.loadedValue : (recguid ?? ''),
+  }
   // That of the product before says nothing, whatever is chosen until the data of this one come.
   fill({ ...keys, ...guids, specno, stdunit })
   // The same goods still have the one of their own.
