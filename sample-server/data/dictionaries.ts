@@ -365,6 +365,7 @@ export const makeDictionaries = (
         recguid: `${spec.recguid}`,
         code: `${spec.goodscode}`,
         specno: `${spec.specno ?? ''}`,
+        barcode: `${spec.barcode ?? ''}`,
         name: `${spec.goodscname}`,
         ename: `${spec.goodsename ?? ''}`,
         unit: `${spec.goodsunit}`,
