@@ -349,3 +349,14 @@ test('goods in cartons count as pieces, also if the same correction was discarde
   await row.runBeforeSaveHooks()
   expect(row.data).toMatchObject({ goodsunit: 'PC', unitrate: 1, stdnum: 5 })
 })
+
+test('an agreed price follows the unit although the number of the goods was taken out and that discarded', async () => {
+  const page = await editBill(sale, 2984)
+  const row = firstOf(page)
+  const price = Number(row.data.price)
+  const rowPage = await visit(page, goodsOf(page), row)
+  fieldOf(row, 'goodscode').clearInput()
+  await discard(rowPage)
+  type(row, { goodsunit: 'CTN', unitrate: '12' })
+  expect(row.data.price).toBeCloseTo(price * 12)
+})

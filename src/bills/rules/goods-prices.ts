@@ -74,6 +74,8 @@ export function followUnit({ field }: FieldChange, context: RuleContext) {
   const price = row.findFormField(PRICE)
   const [unit, rate] = unitFieldsOf(context)
   if (!block || !price || !unit || !rate) return undefined
+  // It is being proposed anew, or somebody has taken it out.
+  if (price.value === undefined) return undefined
   // Another product brings its own price with its unit.
   const isOfProduct = !!field.cause && field.cause !== unit && field.cause !== rate
   if (isOfProduct || formerGoods.has(row)) return undefined
@@ -171,6 +173,14 @@ export function tellOtherCurrency(
 
 /** Goods and what they cost, until the data of the product have come that is chosen in their place. */
 const formerGoods = new WeakMap<RecordRowModel, JsonMap>()
+
+/** Whoever discards what he has done to a row has not taken out its number either. */
+export function rememberFormerGoods(row: RecordRowModel) {
+  row.memories.add(() => {
+    const goods = formerGoods.get(row)
+    return () => void (goods ? formerGoods.set(row, goods) : formerGoods.delete(row))
+  })
+}
 
 /** Who takes out the number of goods may be about to choose others. */
 export function rememberGoods(row: RecordRowModel) {

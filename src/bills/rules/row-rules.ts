@@ -9,7 +9,7 @@ import type { EditRules } from '../model/edit-rules'
 import type { FieldRule, RuleContext } from '../model/field-rule'
 import { typedChoice, type FieldSetups } from '../model/field-setups'
 import { holdChoice } from './field-rules'
-import { followUnit, rememberGoods, settlePrice } from './goods-prices'
+import { followUnit, rememberFormerGoods, rememberGoods, settlePrice } from './goods-prices'
 import { installUnitConversion } from './unit-conversion'
 
 /** How rows of goods follow a product; undefined where they don't. */
@@ -155,8 +155,9 @@ function joinRules({ goods, rows = {} }: BlockKind): EditRules {
   return {
     ...rows,
     ...joined,
-    rules: { ...(unit && { [unit]: price }), unitrate: price, ...joined.rules },
+    rules: { [unit || 'goodsunit']: price, unitrate: price, ...joined.rules },
     follow(row, place) {
+      rememberFormerGoods(row)
       if (unit && quantity) installUnitConversion(row, { unit, quantity })
       rows.follow?.(row, place)
     },
