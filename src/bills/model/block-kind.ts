@@ -31,6 +31,9 @@ export interface Goods {
   readonly importedPicture?: (source: JsonMap, detail: ImportDetail) => JsonMap
 }
 
+/** Where goods say what they count in. */
+export const unitFieldOf = ({ goods }: BlockKind) => goods?.unit || 'goodsunit'
+
 /** What can be done with a row of a part while the bill is edited. */
 export interface RowChanger {
   /** Changes fields of the row as if the user had opened it. */

@@ -14,6 +14,7 @@ import { showWarningToast } from '@/ui/overlay'
 import { askMeanwhile } from '@/ui/overlay/run-operation'
 import type { Bill } from '../model/bill'
 import { withBlocksBelow } from '../model/bill-block'
+import { unitFieldOf } from '../model/block-kind'
 import type { RuleContext } from '../model/field-rule'
 
 const PRICE = 'price'
@@ -62,7 +63,7 @@ export async function proposePricesAnew(bill: Bill, engine: FormulaEngine | unde
 }
 
 const unitFieldsOf = ({ row, block }: Pick<RuleContext, 'row' | 'block'>) =>
-  [block?.kind.goods?.unit || 'goodsunit', 'unitrate'].map((name) => row.findFormField(name))
+  block ? [unitFieldOf(block.kind), 'unitrate'].map((name) => row.findFormField(name)) : []
 
 /** Whether an agreed price is only told for another unit. */
 const followsUnit = ({ cause }: FormField, place: Pick<RuleContext, 'row' | 'block'>) =>

@@ -4,7 +4,7 @@ import { translateKey } from '@/core/translations'
 import type { FormField } from '@/forms/record/form-field'
 import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
 import { showWarningToast } from '@/ui/overlay'
-import type { BlockKind, Goods } from '../model/block-kind'
+import { unitFieldOf, type BlockKind, type Goods } from '../model/block-kind'
 import type { EditRules } from '../model/edit-rules'
 import type { FieldRule, RuleContext } from '../model/field-rule'
 import { typedChoice, type FieldSetups } from '../model/field-setups'
@@ -147,7 +147,8 @@ function withProductChoice({ fields, rules = {} }: EditRules): EditRules {
   }
 }
 
-function joinRules({ goods, rows = {} }: BlockKind): EditRules {
+function joinRules(kind: BlockKind): EditRules {
+  const { goods, rows = {} } = kind
   if (!goods) return rows
   const { unit = 'goodsunit', quantity = 'goodsnum' } = goods
   const price: FieldRule = { run: followUnit }
@@ -155,7 +156,7 @@ function joinRules({ goods, rows = {} }: BlockKind): EditRules {
   return {
     ...rows,
     ...joined,
-    rules: { [unit || 'goodsunit']: price, unitrate: price, ...joined.rules },
+    rules: { [unitFieldOf(kind)]: price, unitrate: price, ...joined.rules },
     follow(row, place) {
       rememberFormerGoods(row)
       if (unit && quantity) installUnitConversion(row, { unit, quantity })

@@ -2,7 +2,7 @@
 import { addDecimals, settleDecimal, sumDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { idUnder } from '@/bills/import/source-rows'
-import type { OpenBill } from '@/bills/model/block-kind'
+import { unitFieldOf, type OpenBill } from '@/bills/model/block-kind'
 import type { BillBlock } from '@/bills/model/bill-block'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { isUndivided, placedIn, placesOf, sumOf, warehouseKey, type StockSide } from '../places'
@@ -68,26 +68,21 @@ function isExpected(row: RecordRowModel, { block, side, places }: ScannedGoods) 
 }
 
 /** Where goods can be put: beside those that the bill has of them, beside others like them, or where its last goods are. */
-export function findRoom(
-  found: ScanLookupResult,
-  { block, side, places }: ScannedGoods,
-): StockLocationRow[] {
+export function findRoom(found: ScanLookupResult, goods: ScannedGoods): StockLocationRow[] {
+  const { block, side, places } = goods
   const placeOf = (row: RecordRowModel) => {
     const { locationid, storagestdunit } = (places && placesOf(places, row).at(-1)?.data) ?? {}
     const warehouse = warehouseKey(row.data[side.warehouse])
     return { warehouse, place: Number(locationid) || 0, stock: 0, unit: textOf(storagestdunit) }
   }
   const rows = [...block.table.rows.values()].toReversed()
-  const own = rows.filter(({ data }) => isFrom(found)(data))
+  const own = findRowsOf(found, goods).toReversed()
   return [...own.map(placeOf), ...found.places, ...rows.map(placeOf)]
 }
 
-/** Where goods say what they count in. */
-export const unitFieldOf = ({ kind: { goods } }: BillBlock) => goods?.unit || 'goodsunit'
-
 /** What a row counts in, and how many pieces that has. */
 export const countedIn = (row: JsonMap | undefined, { block }: ScannedGoods): JsonMap => {
-  const name = unitFieldOf(block)
+  const name = unitFieldOf(block.kind)
   return { unitrate: row?.unitrate, [name]: row?.[name] }
 }
 

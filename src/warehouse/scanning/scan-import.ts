@@ -1,7 +1,7 @@
 import { formatNumberText, sumDecimals } from '@/core/decimals'
 import { textOf, type JsonMap } from '@/core/json'
 import { asQuestion, translateKey, withCaption } from '@/core/translations'
-import type { OpenBill } from '@/bills/model/block-kind'
+import { unitFieldOf, type OpenBill } from '@/bills/model/block-kind'
 import { chooseProduct } from '@/bills/import/choose-source'
 import type { BillBlock } from '@/bills/model/bill-block'
 import { dictionaryCache } from '@/dict/dictionary-cache'
@@ -28,7 +28,6 @@ import {
   findRoom,
   findRowFor,
   findRowsOf,
-  unitFieldOf,
   type ScannedGoods,
 } from './count-goods'
 import {
@@ -135,7 +134,7 @@ export class ScanImport extends Page {
   /** A number of the found goods, in their unit. */
   tell(quantity: number) {
     const { block } = this.goods
-    const name = unitFieldOf(block)
+    const name = unitFieldOf(block.kind)
     const unit = block.fields.find(({ dataKey }) => dataKey === name)
     const text = formatFieldValueForDisplay(unit, this.found?.values[name])
     return `${formatNumberText(quantity)} ${text}`.trim()

@@ -9,6 +9,7 @@ import type { ImportFieldValue } from '@/formulas/page'
 import { joinLists } from '../../import/listed-numbers'
 import { Bill } from '../../model/bill'
 import type { BillBlock } from '../../model/bill-block'
+import { unitFieldOf } from '../../model/block-kind'
 import type { CarriedChange, FormerVersion } from './carried-change'
 import { getFieldTypedValue } from './saved-value'
 import { isNumbering } from './stored-rows'
@@ -78,9 +79,9 @@ export function changesOfValues(
  */
 function findMixedCount(own: readonly FormField[], versions: Versions): Map<FormField, string> {
   const { from, to, block } = versions
-  const { goods } = block?.kind ?? {}
-  if (!goods) return new Map()
-  const { unit, quantity = 'goodsnum' } = goods
+  const { kind } = block ?? {}
+  if (!kind?.goods) return new Map()
+  const { quantity = 'goodsnum' } = kind.goods
   const article = ['productid', 'goodscode', 'specno']
   const isMine = (field: FormField) => own.includes(field) && !isSame(field, to)
   const isOthers = (field: FormField) =>
@@ -90,7 +91,7 @@ function findMixedCount(own: readonly FormField[], versions: Versions): Map<Form
   const rates = find(['unitrate'])
   // A corrected rate alone is right for any quantity; of two only one is.
   const isContested = (field: FormField) => isMine(field) && isOthers(field)
-  const measures = [...find([...article, unit || 'goodsunit']), ...rates.filter(isContested)]
+  const measures = [...find([...article, unitFieldOf(kind)]), ...rates.filter(isContested)]
   const counted = [...new Set([...measures, ...rates, ...find([quantity, 'price'])])]
   const isMixed =
     (measures.some(isOthers) && counted.some(isMine)) ||
