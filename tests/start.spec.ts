@@ -58,7 +58,8 @@ test.describe('on a phone', () => {
   }) => {
     await openApp(page, address)
     await signIn(page)
-    await expect(tab(page, '我的')).toBeVisible()
+    // Meanwhile the sample company makes up its data; another tab waits 3 seconds for a connection.
+    await expect(page.getByRole('button', { name: '部门例会' })).toBeVisible()
     const other = await context.newPage()
     await other.goto(address)
     await tab(other, '模块').click()
