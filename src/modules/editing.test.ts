@@ -226,13 +226,15 @@ test('another default specification is saved in the place of the former one', as
 test('a new product begins in the folder in front, with the fields of that one', async () => {
   const folder = { ...makeRoot('tkCompany', ''), productTypeId: 2, schemeId: 2 }
   const fill = ({ head }: Bill) => head && fileNewProduct(head, folder)
-  const { head } = (await open(product, -1, { fill })).page
+  const { page } = await open(product, -1, { fill })
+  const { head } = page
   const added = head.fields.filter(({ definition }) => definition.is_custom)
   expect(head.data.typeid).toBe('2')
   expect(added.map(({ field_name, is_visible }) => [field_name, is_visible])).toEqual([
     ['certificate', true],
     ['fabric', true],
   ])
+  expect(page.isModified).toBe(false)
 })
 
 test.each([

@@ -133,7 +133,7 @@ export class BillEditPage extends Page {
     } else {
       await this.openBill(billId, ({ bill }) => options.fill?.(bill))
       if (options.fill && this.isReadOnly) showWarningToast(translateKey('common.not_filled'))
-      else if (options.fill) await this.edited.followFilling()
+      else if (options.fill && this.bill.isModified) await this.edited.followFilling()
     }
     if (options.source) await this.importSource(options.source)
   }

@@ -45,7 +45,8 @@ export async function schemeOf(product: RecordRowModel, storedId?: number) {
 /** A new product begins in a folder, with the fields and the numbers that this one has. */
 export function fileNewProduct(product: RecordRowModel, folder: ProductType) {
   folders.set(product, Promise.resolve(folder))
-  product.findFormField('typeid')?.setFieldValue(folder.productTypeId)
+  // What the page has filled in by itself is nothing that the user could lose.
+  product.applyFormData({ ...product.received, typeid: folder.productTypeId })
 }
 
 /** Some companies number the products of each folder apart. */
