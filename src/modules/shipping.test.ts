@@ -292,6 +292,26 @@ test('the papers of a shipment take over its goods and its contracts', async () 
   }
 })
 
+test.each([
+  ['pieces take its unit', { goodsunit: 'PC' }, 'SET', 25],
+  ['cartons stay', { goodsunit: 'CTN', unitrate: 12 }, 'CTN', 300],
+  ['cartons of which nobody has said what is in them do, too', { goodsunit: 'CTN' }, 'CTN', 25],
+])('where another customs code is chosen, %s', async (_, counted, goodsunit, stdnum) => {
+  const extra = { hsno: '8211910000', hsname: '刀具', hsunit: 'SET' }
+  for (const module of [declaration, invoice]) {
+    const { page } = await open(module)
+    const row = await addRow(page, partOf(page.bill, 'product'), { goodsunit: 'PC', stdunit: 'PC' })
+    for (const [name, value] of Object.entries({ goodsnum: 25, ...counted })) {
+      fieldOf(row, name).enterText(`${value}`)
+    }
+    const code = fieldOf(row, 'hscode')
+    code.applyDictionarySelection([{ key: '1', value: extra.hsno, filter: '', extra }])
+    expect(row.data).toMatchObject({ billgoodsname: '刀具', goodsunit, stdnum })
+    code.clearInput()
+    expect(row.data.goodsunit).toBe(goodsunit === 'CTN' ? 'CTN' : undefined)
+  }
+})
+
 test('a second shipment of the same customer comes into a declaration without a question', async () => {
   const shipments = server.store.recordsOf(sampleShipment)
   const openGoods = server.store.leftBy([3101])
@@ -316,6 +336,33 @@ test('a second shipment of the same customer comes into a declaration without a 
   const wrong = rows.filter(({ data }) => data.salecontractno === numbers[0])
   goods.removeRecords(...wrong.map(({ recordId }) => recordId))
   await vi.waitFor(() => expect(page.head.data.contractno).toBe(numbers[1]))
+})
+
+test.each([
+  ['a whole shipment', {}, 999],
+  ['one with others', { isSecond: true }, undefined],
+  ['a part of one', { rows: 1 }, undefined],
+])('packing totals written by hand hold for %s', async (_what, { isSecond, rows }, typed) => {
+  const shipments = server.store.recordsOf(sampleShipment)
+  const openGoods = server.store.leftBy([3101])
+  const [first = {}, second = {}] = shipments.all.filter(
+    (row) => row.execstatus === '1' && openGoods(shipments.rowsOf('product', row)).length > 1,
+  )
+  const { custid, custname, _custname, moneykind } = first
+  shipments.put({ ...second, custid, custname, _custname, moneykind })
+  const [sums] = shipments.rowsOf('bill_sum', second)
+  shipments.putRows('bill_sum', second, [{ ...sums, sumkind: '0', tqty: 999 }])
+  const rowIds = shipments
+    .rowsOf('product', second)
+    .map(({ id }) => textOf(id))
+    .slice(0, rows ?? 0)
+  const others = isSecond && { importKind: 310103, ids: [`${first.id}`] }
+  const { page } = await open(declaration, -1, others || undefined)
+  await page.edited.imports.importRecords(310103, { ids: [`${second.id}`], rowIds })
+  await nextTick()
+  const goods = partOf(page.bill, 'product').recordsOf()
+  const [totals] = partOf(page.bill, 'bill_sum').recordsOf()
+  expect(Number(totals?.tqty)).toBe(typed ?? sum(goods, 'goodsnum'))
 })
 
 test.each([

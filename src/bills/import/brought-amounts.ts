@@ -156,9 +156,11 @@ export const tellReplacedAmounts = (node: ImportNode, bill: Bill): string[] =>
     const card = findCard(part)
     if (!card || sumsUpGoods(part)) return []
     const amounts = amountsOf(part, node)
-    // What the form proposes for each new bill was agreed with nobody, nor was what goods that have gone have left.
-    const isSaid = ({ field: { assigned, isChangedByUser }, former }: Amount) =>
-      !!former && (!card.isNew || card.isCopy || (assigned && (isChangedByUser || hasGoods(bill))))
+    // What the form proposes for each new bill was agreed with nobody, nor was what goods that have gone have left. Goods
+    // can have a sum of 0, where others have brought the whole.
+    const isSaid = ({ field: { assigned, isChangedByUser }, former, wasSum }: Amount) =>
+      (!!former || (!!wasSum && hasGoods(bill))) &&
+      (!card.isNew || card.isCopy || (assigned && (isChangedByUser || hasGoods(bill))))
     // Nothing follows from the rate beside a sum.
     const sums = amounts.filter(({ former, wasSum, isSum }) => former && wasSum && isSum)
     const idle = new Set(sums.map(rateBeside).filter(isRate))

@@ -1,6 +1,7 @@
-import { textOf, type JsonMap } from '@/core/json'
+import { isTrue, textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 import { Bill } from '../model/bill'
+import { BillBlock } from '../model/bill-block'
 import { withPlainGuids } from '../model/plain-guids'
 import { loadImportFields, loadImportInterface } from './definitions'
 import type { ImportDetail } from '../model/import-scheme'
@@ -53,7 +54,20 @@ export class ImportLoader {
     // What a bill says of itself was agreed for its goods: more of them for the same people change none of it.
     const isAgreed = !!goods && this.isFilled && !this.isForOthers(node)
     const below = this.sources.findMissing(node, rows, this.bill, { isKnown })
-    return { ...node, below, isKept: isKnown || isAgreed }
+    const isWhole = !hasGoods(this.bill) && (await this.isWhole(node))
+    return { ...node, below: isWhole ? below : below.map(addUp), isKept: isKnown || isAgreed }
+  }
+
+  /** Whether all goods of the record come, if that matters. */
+  private async isWhole(records: ImportNode) {
+    const child = getMainTableNode(records.detail)
+    if (!this.rowIds.length || !child || !records.below.some(isTyped)) return true
+    return (await this.findAllRows(records, child)).length <= this.rowIds.length
+  }
+
+  private findAllRows({ rows, detail }: ImportNode, child: ImportDetail) {
+    const owners = rows.map((row) => idUnder(row, detail.bill_id_name))
+    return this.query(child, child.master_id_name, owners)
   }
 
   private isForOthers(records: ImportNode) {
@@ -125,12 +139,10 @@ export class ImportLoader {
 
   /** Whether rows of these records have come before: those in the bill keep the guids of theirs. */
   private async isKnown(records: ImportNode, goods: ImportNode) {
-    const { detail } = this.request
-    const child = getMainTableNode(detail)
+    const child = getMainTableNode(records.detail)
     const known = this.findKnown(records, goods)
     if (!this.isFilled || !child || !known.size) return false
-    const owners = records.rows.map((row) => idUnder(row, detail.bill_id_name))
-    const rows = await this.query(child, child.master_id_name, owners)
+    const rows = await this.findAllRows(records, child)
     return rows.some(({ recguid }) => known.has(textOf(recguid)))
   }
 
@@ -166,6 +178,24 @@ export async function loadSourceRows(
   const query = { import_detail_id, condition: { field_name, data } }
   const rows = await session.loadDataList('import/data', { data: query, ...options })
   return rows.map(withPlainGuids)
+}
+
+const findSwitch = ({ table, mappings }: ImportNode) => {
+  const name = table instanceof BillBlock ? table.kind.addsUpBy : undefined
+  return mappings.find(({ target }) => target === name)
+}
+
+/** Whether it brings sums that somebody has written for all goods of the record. */
+function isTyped(part: ImportNode) {
+  const [sums] = part.rows
+  const isAddedUp = findSwitch(part)
+  return !!sums && !!isAddedUp && !isTrue(isAddedUp.fixed ?? sums[isAddedUp.source])
+}
+
+/** They are wrong for some of these goods, and with others: then sums follow the goods. */
+function addUp(part: ImportNode): ImportNode {
+  const isAddedUp = findSwitch(part)
+  return isAddedUp && isTyped(part) ? { ...part, mappings: [{ ...isAddedUp, fixed: '1' }] } : part
 }
 
 /** Of the tables below a record, the one whose rows can be chosen. */

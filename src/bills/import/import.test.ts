@@ -690,16 +690,17 @@ describe('a second quotation', () => {
     },
   )
 
-  const byHand = { caldiscounttype: 3, discountamt: 20, commamt: 12, commrate: 3 }
-  const agreedNothing = { caldiscounttype: 0, discountamt: 0, commamt: 0, commrate: 0 }
+  const byHand = { caldiscounttype: 3, discountamt: 20, commamt: 12, commrate: 3, discountrate: 0 }
+  const nothing = { discountamt: 0, commamt: 0 }
+  const agreedNothing = { ...nothing, caldiscounttype: 0, commrate: 0, discountrate: 0 }
   /** A contract from the first of two quotations for the same customer. `costs`: those of the second. */
-  async function openFirstOfTwo(costs: typeof byHand) {
+  async function openFirstOfTwo(costs: typeof byHand, costsOfFirst = byHand) {
     const quotations = server.store.recordsOf(quotation)
     const [first = {}, other = {}] = [592, 593].map((id) => quotations.find(id))
     const { _custname, custname, custid, moneykindid } = first
     quotations.put({ ...other, _custname, custname, custid, moneykindid })
     for (const [bill, own] of [
-      [first, byHand],
+      [first, costsOfFirst],
       [other, costs],
     ] as const) {
       const [row] = quotations.rowsOf('cost', bill)
@@ -712,10 +713,17 @@ describe('a second quotation', () => {
     { costs: byHand, discountamt: 40, commamt: 24 },
     { costs: agreedNothing, discountamt: 20, commamt: 12 },
     { costs: { ...agreedNothing, discountrate: 5 }, isAsked: true, discountamt: 20, commamt: 12 },
+    // Others have brought the whole sum, and the rates are the same.
+    {
+      first: { ...byHand, ...nothing, discountrate: 5 },
+      costs: { ...agreedNothing, commrate: 3, discountrate: 5 },
+      isAsked: true,
+      ...nothing,
+    },
   ])(
     'adds its discount and commission by sum, and asks before they follow from rates: %j',
-    async ({ costs, isAsked = false, ...expected }) => {
-      const page = await openFirstOfTwo(costs)
+    async ({ first, costs, isAsked = false, ...expected }) => {
+      const page = await openFirstOfTwo(costs, first)
       const count = goodsOf(page).length
       vi.mocked(showConfirmDialog).mockResolvedValueOnce('no')
       await page.edited.imports.importRecords(170002, { ids: ['593'] })

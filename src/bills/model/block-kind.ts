@@ -109,6 +109,8 @@ export interface BlockKind {
   readonly openRecord?: (record: JsonMap) => unknown
   /** Its rows are goods. */
   readonly goods?: Goods
+  /** The field that says whether its sums follow the goods of the bill, or somebody has written them. */
+  readonly addsUpBy?: string
   /** Its rows are none, but stand with pictures of those that they are about. */
   readonly showsGoods?: boolean
   /** The pictures are those of the row's product, to which a bill can only add some of its own. */

@@ -122,6 +122,7 @@ export const billSumPart: BlockKind = {
   path: 'common/bill-sum-data',
   formulaKey: '{FrmBill_InfoSum.FTTable1}',
   hiddenFields: ['moduleid', 'billid'],
+  addsUpBy: 'sumkind',
   rows: packingTotalRules,
 }
 
