@@ -58,7 +58,9 @@ class CurrencyRateStore {
       this.failure = undefined
       // An empty answer takes no rate away, and the next page asks again.
       if (!list.length) return
+      const former = this.rates
       this.rates = list.map(parseCurrencyRate)
+      if (JSON.stringify(former) !== JSON.stringify(this.rates)) await this.renewCurrencies()
       this.loadedAt = Date.now()
     } catch (error) {
       // Those of an hour ago are better than none.
@@ -67,6 +69,15 @@ class CurrencyRateStore {
       throw error
     }
   })
+
+  /** Formulas also look the rates up in the dictionary, and both have to say the same. */
+  private async renewCurrencies() {
+    const dictionaries = dictionaryCache(this.session)
+    const currencies = dictionaries.getCachedDictionary('DictCurrency')
+    if (!currencies?.isFull || currencies.usesSystemNumbers) return
+    currencies.isOutdated = true
+    await dictionaries.loadFullDictionary(currencies)
+  }
 }
 
 const currencyRateStore = perSession((session) => new CurrencyRateStore(session))

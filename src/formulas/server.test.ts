@@ -326,6 +326,24 @@ it('fetches the exchange rates anew for a page that opens later, and takes the l
   vi.useRealTimers()
 })
 
+it('finds new exchange rates in the dictionary, too, and asks for this only then', async () => {
+  await signIn()
+  const currencies = await dictionaryCache().loadDictionary('DictCurrency', { withRows: true })
+  await loadCurrencyRates()
+  const rateOf = (key: string) => currencies?.findEntry(key)?.extra?.rate
+  const asked = requestsTo('dictionary/get-full').length
+  answer('dictionary/get-full', { data: [{ id: 2, name: 'USD', rate: 7.5 }] })
+  vi.setSystemTime(Date.now() + 120_000)
+  await loadCurrencyRates()
+  expect([rateOf('2'), requestsTo('dictionary/get-full').length]).toEqual([7.1648, asked])
+  answer('common/change-rate', [{ currencyid: 2, changecurrencyid: 1, exchangerate: 7.5 }])
+  vi.setSystemTime(Date.now() + 120_000)
+  await loadCurrencyRates()
+  for (const path of ['dictionary/get-full', 'common/change-rate']) server.disturb(path)
+  vi.useRealTimers()
+  expect([rateOf('2'), requestsTo('dictionary/get-full').length]).toEqual([7.5, asked + 1])
+})
+
 it('leaves empty what lacks its exchange rate, says so, and fills it before a save if it has come', async () => {
   await signOut(currentSession())
   await signIn()

@@ -1176,6 +1176,69 @@ describe('a row of goods', () => {
     expect(questions).not.toHaveBeenCalled()
   })
 
+  test.each([
+    ['another code', 1, 0, { cdhsno: '7615109010', cdhsname: 'Pan' }],
+    ['the code of others', 1, 1, { cdhsno: '4819200000' }],
+    ['another name', 1, 0, { cdhsname: 'Wok' }],
+    ['a name that the summary leaves out', 0, 1, { cdhsname: 'Wok' }],
+    ['a remark', 0, 0, { remark: 'fragile' }],
+  ])('that gets %s asks %i times whether its summary may stay', async (_, count, index, values) => {
+    const { page: made, onRecordSaved } = await open()
+    const rows = [await fillContract(made)]
+    for (const goodscode of ['X2', 'X3']) {
+      rows.push(await addGoods(made, { goodscode, goodscname: '铲', goodsunit: 'PC', price: '2' }))
+    }
+    for (const [place, row] of rows.entries()) {
+      const cdhsno = place < 2 ? '7323930000' : '4819200000'
+      for (const [name, value] of Object.entries({ goodsnum: 3, cdhsno, cdhsname: `N${place}` })) {
+        fieldOf(row, name).setFormFieldValue(value)
+      }
+    }
+    const summary = new DeclarationSummary(partOf(made.bill, 'declare_sum'), made.edited)
+    await summary.start()
+    answers.push('yes')
+    await summary.summarizeRows()
+    questions.mockClear()
+    await made.save()
+
+    const { page } = await open(onRecordSaved.mock.calls[0]?.[0])
+    const row = [...goodsOf(page).table.rows.values()][index]
+    for (const [name, value] of Object.entries(values)) {
+      row?.findFormField(name)?.setFormFieldValue(value)
+    }
+    if (count) answers.push('yes')
+    await page.save()
+    expect(questions).toHaveBeenCalledTimes(count)
+  })
+
+  test('has the names that somebody has given its summary, and nobody asks about these', async () => {
+    const { page: made, onRecordSaved } = await open()
+    const row = await fillContract(made)
+    fieldOf(row, 'cdhsname').setFormFieldValue('Pan')
+    const sumUp = async (page: BillEditPage) => {
+      const block = partOf(page.bill, 'declare_sum')
+      const summary = new DeclarationSummary(block, page.edited)
+      await summary.start()
+      answers.push('yes')
+      await summary.summarizeRows()
+      type(firstOf(page, 'declare_sum'), { cdhsname: 'Kitchen goods' })
+      questions.mockClear()
+    }
+    await sumUp(made)
+    await made.save()
+    const id = onRecordSaved.mock.calls[0]?.[0]
+    const { page: later } = await open(id)
+    type(firstOf(later), { remark: 'fragile' })
+    await later.save()
+    const { page: last } = await open(id)
+    fieldOf(firstOf(last), 'cdhsname').setFormFieldValue('Wok')
+    await sumUp(last)
+    await last.save()
+    expect(questions).not.toHaveBeenCalled()
+    const { page } = await open(id)
+    expect(firstOf(page, 'declare_sum').data.cdhsname).toBe('Kitchen goods')
+  })
+
   test('is mended or given up before it is left, and the sum with it', async () => {
     const { page, row, rowPage } = await openRow({ goodsnum: '2', price: '5' }, false)
     type(row, { price: '7' })

@@ -8,6 +8,7 @@ import type { FieldValue } from '@/forms/fields/types'
 import type { FieldChange, RecordRowModel } from '@/forms/record/record-row-model'
 import type { FormulaEngine } from '@/formulas/engine'
 import { showFailure } from '@/ui/overlay'
+import { unitFieldOf } from '../model/block-kind'
 import type { RecordPlace } from '../model/edit-rules'
 import type { FieldSources, FieldRule, FieldRules, RuleImports } from '../model/field-rule'
 import { ImportWriting, isChangedSince, type WrittenFields } from './import-writing'
@@ -210,12 +211,23 @@ export class FieldRuleRunner {
     const isOfUser = !change.field.cause && !this.imported.fields
     for (const [name, column] of Object.entries(sources)) {
       const field = this.row.findFormField(name)
-      if (!field || this.imported.fields?.has(field)) continue
+      if (!field || this.imported.fields?.has(field) || this.countsCartons(field)) continue
       const isOwn = !field.cause && (keepsStored ? isOfUser : isTyped && field.isChangedByUser)
       if (item?.extra || !(isOwn || field === change.field)) {
         field.setFormFieldValue(item?.extra?.[column])
       }
     }
+  }
+
+  /**
+   * Whether it is the unit of goods that are counted in cartons, for example. That of a customs code would make as many
+   * pieces of them, at the price of a carton.
+   */
+  private countsCartons({ definition, value }: FormField) {
+    const { block } = this.place
+    if (!block || definition.dataKey !== unitFieldOf(block.kind)) return false
+    const { unitrate, stdunit } = this.row.data
+    return (Number(unitrate) || 1) !== 1 || (!!value && !!stdunit && value !== stdunit)
   }
 
   /** While a record is taken over, all other fields follow it: only another choice in its own counts, and at once. */

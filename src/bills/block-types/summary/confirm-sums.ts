@@ -1,14 +1,14 @@
 // Goods can change after they were summed up: the papers would still tell of the former ones.
 import { addDecimals, sumDecimals } from '@/core/decimals'
-import type { JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import { debugLog } from '@/core/log'
 import { translateKey } from '@/core/translations'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { askMeanwhile } from '@/ui/overlay/run-operation'
 import type { BillBlock } from '../../model/bill-block'
 import { LONGEST_CHECK } from '../../model/block-type'
-import { loadSumConditions } from './sum-conditions'
-import type { SumConditionField } from './summary-rows'
+import { loadSumConditions, type SumScheme } from './sum-conditions'
+import { buildSummaryRows, type SumConditionField } from './summary-rows'
 
 /** What the server stores of a sum is rounded. */
 const ROUNDING = 0.005
@@ -24,27 +24,70 @@ export async function confirmSums(block: BillBlock, signal?: AbortSignal) {
     (error: unknown) => debugLog('confirmSums: ', error),
   )
   if (signal?.aborted) return false
-  if (!conditions?.fields.some((field) => isOutdated(field, sums, goods))) return true
+  const rows = goods.recordsOf()
+  // Nobody compares what he may not see.
+  const fields = (conditions?.fields ?? []).filter(
+    ({ to_field_name, from_field_name }) =>
+      sums.every((row) => to_field_name in row) && rows.every((row) => from_field_name in row),
+  )
+  const isOutdated =
+    fields.some((field) => field.is_sum && isOtherSum(field, sums, goods)) ||
+    (hasOtherNames(fields, goods) && !isSumOf(rows, block, fields, conditions?.schemes ?? []))
+  if (!isOutdated) return true
   const question = translateKey('common.summary_outdated', block.caption)
   return (await askMeanwhile(() => showConfirmDialog(question))) === 'yes'
 }
 
-function isOutdated(
-  { is_sum, to_field_name, from_field_name }: SumConditionField,
+function isOtherSum(
+  { to_field_name, from_field_name }: SumConditionField,
   sums: readonly JsonMap[],
-  block: BillBlock,
+  goods: BillBlock,
 ) {
-  const goods = block.recordsOf()
-  // Nobody compares what he may not see.
-  const isKnown =
-    sums.every((row) => to_field_name in row) && goods.every((row) => from_field_name in row)
-  if (!is_sum || !isKnown) return false
-  const total = totalOf(goods, from_field_name)
+  const total = totalOf(goods.recordsOf(), from_field_name)
   // Somebody has saved them with another sum before, and means it.
-  if (total === totalOf(block.storedRecords, from_field_name)) return false
+  if (total === totalOf(goods.storedRecords, from_field_name)) return false
   const difference = addDecimals(totalOf(sums, to_field_name), -total)
   return Math.abs(difference) > sums.length * ROUNDING
 }
 
 const totalOf = (rows: readonly JsonMap[], name: string) =>
   sumDecimals(rows.map((row) => Number(row[name]) || 0))
+
+/** Whether goods have got another code or name since the last save, or whatever else a summary tells of them. */
+function hasOtherNames(fields: readonly SumConditionField[], goods: BillBlock) {
+  const told = fields.filter(({ is_sum }) => !is_sum)
+  const [now, before] = [goods.recordsOf(), goods.storedRecords].map((rows) =>
+    JSON.stringify(rows.map((row) => told.map((field) => textOf(row[field.from_field_name])))),
+  )
+  return now !== before
+}
+
+/** Whether the summary is what one of the schemes makes of the goods: nothing tells which one it was. */
+function isSumOf(
+  goods: readonly JsonMap[],
+  { table }: BillBlock,
+  fields: readonly SumConditionField[],
+  schemes: readonly SumScheme[],
+) {
+  // What somebody has written in the summary is meant so.
+  const rows = [...table.rows.values()].map(({ data, loadedValues }) => [
+    data,
+    { ...data, ...Object.fromEntries(loadedValues) },
+  ])
+  const groupings = schemes.map((scheme) => scheme.fields)
+  if (!schemes.some(({ isDefault }) => isDefault)) groupings.push([])
+  return groupings.some((groupedBy) => {
+    const made = buildSummaryRows(goods, fields, groupedBy)
+    const isThere = (wanted: JsonMap) =>
+      rows.some((versions) =>
+        fields.every((field) => versions.some((row) => isSame(field, row, wanted))),
+      )
+    return made.length === rows.length && made.every(isThere)
+  })
+}
+
+function isSame({ to_field_name, is_sum }: SumConditionField, row: JsonMap, wanted: JsonMap) {
+  const [value, other] = [row[to_field_name], wanted[to_field_name]]
+  if (!is_sum) return textOf(value) === textOf(other)
+  return Math.abs(addDecimals(Number(value) || 0, -(Number(other) || 0))) <= ROUNDING
+}
