@@ -339,10 +339,10 @@ test('a second shipment of the same customer comes into a declaration without a 
 })
 
 test.each([
-  ['a whole shipment', {}, 999],
-  ['one with others', { isSecond: true }, undefined],
-  ['a part of one', { rows: 1 }, undefined],
-])('packing totals written by hand hold for %s', async (_what, { isSecond, rows }, typed) => {
+  { what: 'a whole shipment', typed: 999 },
+  { what: 'one with others', isSecond: true },
+  { what: 'a part of one', rows: 1 },
+])('packing totals written by hand hold for $what', async ({ isSecond, rows, typed }) => {
   const shipments = server.store.recordsOf(sampleShipment)
   const openGoods = server.store.leftBy([3101])
   const [first = {}, second = {}] = shipments.all.filter(

@@ -710,7 +710,7 @@ describe('a second quotation', () => {
   }
 
   test.each([
-    { costs: byHand, discountamt: 40, commamt: 24 },
+    { first: byHand, costs: byHand, discountamt: 40, commamt: 24 },
     { costs: agreedNothing, discountamt: 20, commamt: 12 },
     { costs: { ...agreedNothing, discountrate: 5 }, isAsked: true, discountamt: 20, commamt: 12 },
     // Others have brought the whole sum, and the rates are the same.
