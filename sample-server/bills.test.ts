@@ -208,8 +208,8 @@ describe('saving', () => {
   test('a new contract has nothing that nobody entered, and of its goods what their product knows', async () => {
     const goods = { ...line, productid: 1, specid: 10 }
     const inspector = {
-      custom_fields: [{ name: 'inspector', value: 'YH--**' }],
-      fields: { ...head, _inspector: '0\\12\\4\\2\\0\u000312' },
+      custom_fields: [{ name: 'inspector', value: 'YH-2701-**' }],
+      fields: { ...head, _inspector: '0\\12\\9\\2\\0\u000312\u00032701' },
     }
     const product = { data: [edit(1, goods, { id: -1 })] }
     const { result } = await save('xuhan', -1, { ...edit(1, {}, { product }), ...inspector })
@@ -225,7 +225,7 @@ describe('saving', () => {
     expect((await post('boss', 'sale/product', { bill_id })).result).toMatchObject([
       { costprice: 34.82, cdhsno: '7615109010', cdhsname: '晨露平底煎锅', addtaxrate: 13 },
     ])
-    expect(await contract('boss', bill_id)).toMatchObject({ inspector: 'YH--01' })
+    expect(await contract('boss', bill_id)).toMatchObject({ inspector: 'YH-2701-01' })
   })
 
   test('keeps files and the rows of customised tables', async () => {
@@ -310,7 +310,9 @@ describe('saving', () => {
       discountamt: 120.36,
       contractamt: 5897.64,
     }
-    contracts.putRows('cost', contracts.find(id) ?? {}, [{ ...offered, commamt: 0 }])
+    const signed = { ...contracts.find(id), signdate: '2027-01-03 14:30:31' }
+    contracts.put(signed)
+    contracts.putRows('cost', signed, [{ ...offered, commamt: 0 }])
     const print = { module_id: 1700, catalog_id: 1700, guid: 'report-1700-1', bill_ids: `${id}` }
     const { result } = await post<Row>('xuhan', 'report/print', print)
     const fetchReport = (path: string) =>
@@ -320,7 +322,8 @@ describe('saving', () => {
       .poll(async () => (await fetchReport('report-check')).status, { timeout: 10_000 })
       .toBe(200)
     const text = await (await fetchReport('report')).text()
-    for (const shown of [`${running?.contractno}`, 'Contract no.']) expect(text).toContain(shown)
+    const printed = [`${running?.contractno}`, 'Contract no.', '<td>2027-01-03</td>']
+    for (const shown of printed) expect(text).toContain(shown)
     expect(text).toContain(Object.values(offered).join('</td><td>'))
     // Customers get it.
     expect(text).not.toMatch(/cost/i)

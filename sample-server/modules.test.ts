@@ -4,6 +4,8 @@ import { billModules } from './data/modules/index.ts'
 import { customer } from './data/modules/customer.ts'
 import { moduleOf, type Row } from './data/modules/module.ts'
 import { sale } from './data/modules/sale.ts'
+import { supplierPartner } from './data/partners.ts'
+import { products } from './data/products.ts'
 import { startSampleServer, type SampleServer } from './server.ts'
 
 let server: SampleServer
@@ -140,6 +142,24 @@ test('what has been bought of a contract is not offered again', async () => {
   expect((await waiting()).map(({ id }) => id)).not.toContain(contract?.id)
 })
 
+test('an invoice notice names the factory that has supplied all of the declared goods', async () => {
+  const declarations = recordsOf(3101)
+  const declared = declarations.all.findLast(({ execstatus }) => execstatus === '1') ?? {}
+  const [row = {}] = declarations.rowsOf('product', declared)
+  const condition = { field_name: 'ID', data: [`${declared.id}`] }
+  const factoryOf = async (...supplied: typeof products) => {
+    const rows = supplied.map(({ id }) => ({ ...row, productid: id, recguid: `new-${id}` }))
+    declarations.putRows('product', declared, rows)
+    const { result } = await post('boss', 'import/data', { import_detail_id: 31030101, condition })
+    return result[0].signfactoryname
+  }
+  const [first, second] = products
+  if (!first || !second) throw new Error('no products')
+  expect(first.supplierId).not.toBe(second.supplierId)
+  expect(await factoryOf(first)).toBe(supplierPartner(first.supplierId)?.name)
+  expect(await factoryOf(first, second)).toBe('')
+})
+
 test('what was checked comes in once, the accepted goods apart from the rejected', async () => {
   const [checks, inbound] = [recordsOf(6321), recordsOf(6315)]
   const head = { id: checks.nextId, status: '0', execstatus: '1' }
@@ -234,6 +254,43 @@ test('accessories are bought once, for the contract or for its tasks', async () 
   const [ofContract] = await offered(210117, 'contractid', contract)
   buy(ofContract?.recguid, 70)
   expect(await left()).toEqual([[30], [30]])
+})
+
+test('accessories are the parts of the size that was sold, each bought once', async () => {
+  const [contracts, tasks, orders] = [recordsOf(1700), recordsOf(1801), recordsOf(2101)]
+  const products = recordsOf(501)
+  const [owner = {}, lid = {}] = [5, 6].map((id) => products.find(id))
+  const [size = {}] = products.rowsOf('spec', owner)
+  const part = { partsspecid: lid.productspecid, partsname: lid.goodscname, partsunit: 'PC' }
+  products.putRows('parts', owner, [
+    ...products.rowsOf('parts', owner),
+    { ...part, id: 7, recguid: size.recguid, partsratio: 2 },
+    { ...part, id: 8, recguid: 'of another size', partsratio: 1 },
+  ])
+  const sizeOfGoods = { productid: 5, specid: size.productspecid, specguid: size.recguid }
+  const goods = { ...sizeOfGoods, goodscode: owner.goodscode, goodsunit: 'PC', goodsnum: 10 }
+  const make = (records: typeof tasks, row: Row) => {
+    const bill = { id: records.nextId, status: '0', execstatus: '1' }
+    records.put(bill)
+    const ids = { contractid: bill.id, taskid: bill.id }
+    records.putRows('product', bill, [{ ...goods, ...ids, ...row }])
+    return bill
+  }
+  const contract = make(contracts, { recguid: 'pans' })
+  const task = make(tasks, { contractid: contract.id, recguid: 'planned pans', sourceguid: 'pans' })
+  const offered = async (detail: number, field_name: string, { id }: Row): Promise<Row[]> => {
+    const condition = { field_name, data: [`${id}`] }
+    return (await post('boss', 'import/data', { import_detail_id: detail, condition })).result
+  }
+  const ofTask = () => offered(21011202, 'taskid', task)
+  const [boxes, lids] = await ofTask()
+  expect(boxes).toMatchObject({ goodscode: `${owner.goodscode}-BOX`, goodsnum: 10 })
+  const { goodscode, costprice, hscode } = lid
+  expect(lids).toMatchObject({ productid: 6, goodscode, costprice, hscode, goodsnum: 20 })
+  make(orders, { sourceguid: lids?.recguid, goodsnum: 15 })
+  for (const left of [await ofTask(), await offered(21011702, 'contractid', contract)]) {
+    expect(left.map(({ goodsnum }) => goodsnum)).toEqual([10, 5])
+  }
 })
 
 test('an inquiry asks for goods that were added once somebody has answered', () => {
@@ -358,17 +415,122 @@ test('a new price of a product is that of its sizes, but for those that have the
   }
   const { fobprice, hscode } = second ?? {}
   expect(await save({ fobprice: 99 })).toEqual([99, fobprice, hscode, hscode])
-  const own = {
+  const edit = (edit_mode: number, fields: Row, id?: unknown) => ({
+    edit_mode,
+    id,
+    fields,
+    custom_fields: [],
+  })
+  const own = [
+    edit(2, { fobprice: 98 }, first?.productspecid),
+    // What the product has cost so far.
+    edit(2, { fobprice: 99 }, second?.productspecid),
+    edit(1, { fobprice: 99 }),
+    edit(1, { fobprice: 0 }),
+  ]
+  expect(await save({ fobprice: 97, hscode: '8211' }, own)).toEqual([98, 99, '8211', '8211'])
+  const added = sizes().slice(-2)
+  expect(added.map((size) => [size.fobprice, size.hscode])).toEqual([
+    [99, '8211'],
+    [97, '8211'],
+  ])
+})
+
+test('a printed product names its sizes and their prices, and not what it costs the company', async () => {
+  const print = { module_id: 501, catalog_id: 501, guid: 'report-501-1', bill_ids: '299' }
+  const { result } = await post('boss', 'report/print', print)
+  const fetchReport = () => fetch(`http://127.0.0.1:${server.port}/file/report/${result.file_guid}`)
+  await expect.poll(async () => (await fetchReport()).status, { timeout: 10_000 }).toBe(200)
+  const text = await (await fetchReport()).text()
+  const { costprice, supplyername } = recordsOf(501).rowsOf('spec', { productid: 299 })[1] ?? {}
+  for (const shown of ['G1299-2', '14.3']) expect(text).toContain(`<td>${shown}</td>`)
+  for (const hidden of [costprice, supplyername]) expect(text).not.toContain(`${hidden}`)
+})
+
+test('what lies in the warehouse is there under a corrected number, too', async () => {
+  const products = recordsOf(501)
+  const head = products.find(280) ?? {}
+  const [spec = {}] = products.rowsOf('spec', head)
+  const asked = { storage_id: 0, lot_no: '', sku_no: '', contract_id: 0 }
+  const stockOf = async ({ goodscode: goods_code, specno: spec_no }: Row): Promise<Row[]> => {
+    const numbers = { goods_code, spec_no }
+    return (await post('boss', 'otherOutstore/storage', { ...asked, ...numbers })).result
+  }
+  const former = { goodscode: head.goodscode, specno: spec.specno }
+  const [place = {}] = await stockOf(former)
+  expect(place.amount).toBeGreaterThan(0)
+
+  const size = {
+    id: spec.productspecid,
+    fields: { specno: 'G-B' },
     edit_mode: 2,
-    id: first?.productspecid,
-    fields: { fobprice: 98 },
     custom_fields: [],
   }
-  expect(await save({ fobprice: 97, hscode: '8211' }, [own])).toEqual([
-    98,
-    fobprice,
-    '8211',
-    '8211',
+  const fields = { goodscode: 'G1280N' }
+  const data = { edit_mode: 2, fields, custom_fields: [], spec: [size] }
+  expect((await post('boss', 'product/save', { bill_id: 280, data })).err_msg).toBe('')
+  const present = { goodscode: 'G1280N', specno: 'G-B' }
+  for (const numbers of [former, present]) {
+    expect((await stockOf(numbers))[0]).toEqual({ ...place, ...present })
+  }
+
+  const outbound = recordsOf(6334)
+  for (const numbers of [{ ...present, specid: spec.productspecid }, former]) {
+    const row = { ...numbers, recguid: 'leaves', outstorageid: place.instorageid, goodsnum: 1 }
+    const location = { recguid: 'leaves', locationid: place.locationid, stocknum: 1 }
+    const rowsOf = (table: string) => (table === 'product' ? [row] : [location])
+    const after = { head: { id: outbound.nextId }, rowsOf }
+    expect(() => server.store.stock.check(outbound, { before: undefined, after })).not.toThrow()
+  }
+})
+
+test.each([
+  ['in his own', 31, 2, ''],
+  ['in a shared one', 41, 2, 'linyue'],
+  ['below another one', 111, 1, ''],
+])(
+  'a product that somebody moves into a folder lies there: %s',
+  async (_, newtypeid, type_kind, op_code) => {
+    const moved = { productids: '3', oldtypeid: 1, newtypeid, opcode: 'boss', opname: 'Boss' }
+    expect((await post('boss', 'product/trans-product', moved)).err_msg).toBe('')
+    const list = { module_id: 501, device: 0, page_size: 999, page_index: 1, type_kind, op_code }
+    const { result } = await post('boss', 'product/batch-get', { ...list, product_type: newtypeid })
+    expect(result.map(({ productid }: Row) => productid)).toEqual([3])
+    const filed = await post('boss', 'product/get-product-type', { product_id: 3 })
+    expect(filed.result.producttypeid).toBe(newtypeid)
+  },
+)
+
+test('products are found by a folder above theirs', async () => {
+  recordsOf(501).put({ ...recordsOf(501).find(4), typeid: '111' })
+  const asked = { module_id: 501, query_kind: 50101, scheme_id: 0 }
+  const scheme = (await post('boss', 'query/fields', { ...asked, track_id: 0 })).result
+  const condition = scheme.fields.find(({ field_name }: Row) => field_name === 'typeid')
+  const search = { ...asked, id: scheme.id, sub_detail: [], page_size: 999, page_index: 1 }
+  const found = async (value: string) => {
+    const fields = [{ id: condition.id, value }]
+    const { result } = await post('boss', 'product/query', { ...search, fields })
+    return result.map(({ productid }: Row) => productid)
+  }
+  for (const folder of ['1', '11', '2;111']) expect(await found(folder)).toContain(4)
+  expect(await found('12')).not.toContain(4)
+})
+
+test('what was found out about goods goes with them', () => {
+  const inspections = recordsOf(2400)
+  const inspection = { id: inspections.nextId, status: '0' }
+  const goods = ['A', 'B'].map((recguid) => ({ recguid, goodscode: recguid, num: 5 }))
+  const found = () => inspections.rowsOf('report', inspection)
+  inspections.put(inspection)
+  inspections.putRows('product', inspection, goods)
+  inspections.putRows('report', inspection, [
+    ...found().map((row) => ({ ...row, remark: 'scratched' })),
+    { id: 9, recguid: 'own', remark: 'wet cartons' },
+  ])
+  inspections.putRows('product', inspection, goods.slice(1))
+  expect(found().map(({ goodscode, remark }) => [goodscode, remark])).toEqual([
+    ['B', 'scratched'],
+    [undefined, 'wet cartons'],
   ])
 })
 

@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto'
 import packageInfo from '../package.json' with { type: 'json' }
 import { Account } from './account.ts'
-import { atMost, leftBy, remainingOf } from './bills/follow-ups.ts'
+import { articleOf } from './bills/article-numbers.ts'
+import { atMost, leftBy, remainingOf, rowsOfTakers } from './bills/follow-ups.ts'
 import { CustomerRecords } from './bills/customer-records.ts'
 import { CustomerShares } from './bills/customer-shares.ts'
 import { ModuleRecords } from './bills/records.ts'
@@ -20,7 +21,7 @@ import { customer } from './data/modules/customer.ts'
 import { sumOf } from './data/modules/goods.ts'
 import type { InPlace } from './data/modules/imports.ts'
 import { moduleOf, takersFrom, type BillModule, type Row } from './data/modules/module.ts'
-import { product } from './data/modules/product.ts'
+import { partsOf, product } from './data/modules/product.ts'
 import { sale } from './data/modules/sale.ts'
 import { storage } from './data/modules/storage.ts'
 import { users } from './data/users.ts'
@@ -131,22 +132,37 @@ export class Store {
    * Works out what the bills of some modules have left of goods, or of what comes in their place. `within`: of that comes no
    * more than these modules have left of it for the contract.
    */
-  leftBy(modules: ModuleId[] = [], inPlace?: InPlace, within?: ModuleId[]) {
-    const leftOf = leftBy(this.recordsOfAll(modules), ({ module }) =>
-      this.recordsOfAll(takersFrom(module)),
-    )
+  leftBy(
+    modules: ModuleId[] = [],
+    inPlace?: InPlace,
+    within?: ModuleId[],
+  ): (goods: Row[]) => Row[] {
+    const leftOf = leftBy(this.recordsOfAll(modules), this.followersOf)
     if (!inPlace) return leftOf
-    const leftInPlace = (goods: Row[]) => leftOf(goods.flatMap<Row>(inPlace))
+    const products = this.recordsOf(product)
+    const leftInPlace = (goods: Row[]) =>
+      leftOf(goods.flatMap<Row>((row) => inPlace(row, partsOf(products, row))))
     if (!within) return leftInPlace
     const leftOfContract = this.leftBy(within, inPlace)
     return (goods: Row[]) =>
       goods.flatMap((row) => {
         const sold = this.soldGoodsOf(row)
         if (!sold) return leftInPlace([row])
-        const open = sumOf(leftOfContract([sold]), 'goodsnum')
-        return leftInPlace([row]).flatMap((own) => atMost(own, open))
+        const open = leftOfContract([sold])
+        return leftInPlace([row]).flatMap((own) => {
+          const same = open.filter((other) => articleOf(other) === articleOf(own))
+          return atMost(own, sumOf(same, 'goodsnum'))
+        })
       })
   }
+
+  /** What the bills of some modules that have taken goods hold in another table. */
+  takenWith(table: string, goods: Row[], modules: ModuleId[] = []) {
+    return rowsOfTakers(table, goods, this.recordsOfAll(modules), this.followersOf)
+  }
+
+  private readonly followersOf = ({ module }: ModuleRecords) =>
+    this.recordsOfAll(takersFrom(module))
 
   /** The goods of a contract that others have come from. */
   private soldGoodsOf({ contractid, sourceguid }: Row) {

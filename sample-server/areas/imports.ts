@@ -12,7 +12,7 @@ import {
   type ImportSelection,
 } from '../data/imports.ts'
 import { customer } from '../data/modules/customer.ts'
-import { sumOf, toPacking } from '../data/modules/goods.ts'
+import { round, sumOf, toPacking } from '../data/modules/goods.ts'
 import { suppliedBy } from '../data/modules/imports.ts'
 import type { Row } from '../data/modules/module.ts'
 import { product, withProduct } from '../data/modules/product.ts'
@@ -29,11 +29,48 @@ const selectionFields = { select_kind: 'integer', query_kind: 'integer' } as con
 const askedFields = { field_name: 'text', data: 'texts' } as const
 type Asked = Body<typeof askedFields>
 
-/** Amounts belong to the whole: they come with the first of the goods, and not again with what is left. */
-function costsOf(table: string, costs: Row[], goods: Row[], left: Row[]) {
-  if (sumOf(left, 'amount') === sumOf(goods, 'amount')) return costs
-  return table === 'fee' ? [] : costs.map((row) => ({ ...row, discountamt: 0, commamt: 0 }))
+/** What is agreed for a whole bill, by the tables that hold it. */
+const wholeAmounts: Record<string, string[]> = {
+  cost: ['discountamt', 'commamt', 'commmoneyone', 'commmoneytwo'],
+  fee: ['amount'],
 }
+
+/** Such amounts come with the first of the goods, and with others only as far as the bills of those lack them. */
+function costsLeft(table: string, costs: Row[], taken: Row[]): Row[] {
+  const columns = wholeAmounts[table] ?? []
+  const keyOf = ({ chargetype, moneykind, contractid }: Row, column: string) =>
+    table === 'fee' ? `${chargetype} ${moneykind} ${Number(contractid ?? 0)}` : column
+  const given = new Map<string, number>()
+  const count = (key: string, amount: number) => given.set(key, (given.get(key) ?? 0) + amount)
+  for (const row of taken) {
+    for (const column of columns) count(keyOf(row, column), Number(row[column] ?? 0))
+  }
+  const left = costs.map((row) => {
+    const amounts = columns.map((column) => {
+      const [key, amount] = [keyOf(row, column), Number(row[column] ?? 0)]
+      // Bills that were made from several others have more than this one has given.
+      const [least, most] = [Math.min(amount, 0), Math.max(amount, 0)]
+      const had = Math.min(Math.max(given.get(key) ?? 0, least), most)
+      count(key, -had)
+      return [column, round(amount - had, 8)]
+    })
+    return { ...row, ...Object.fromEntries(amounts) }
+  })
+  return left.filter(({ amount }) => amount !== 0)
+}
+
+/** What somebody has written of all goods doesn't hold for the rest of them. */
+const sumsLeft = (sums: Row[], goods: Row[], left: Row[]) =>
+  sumOf(left, 'goodsnum') === sumOf(goods, 'goodsnum')
+    ? sums
+    : sums.map((row) => ({ ...row, sumkind: '1' }))
+
+/** Nobody says of a contract's own fees whose they are. */
+const nameContract = (fee: Row, { contractno = '', contractid = 0 }: Row): Row => ({
+  ...fee,
+  contractno: fee.contractno || contractno,
+  contractid: fee.contractid || contractid,
+})
 
 const mayTake = (user: User, { ofSuppliers, module }: ImportDetail) =>
   ofSuppliers || mayOpen(user, module)
@@ -45,7 +82,7 @@ export default (store: Store): Area => {
 
   /** The rows that an import takes, each with what the record above it holds. */
   const sourceRows = (user: User, detail: ImportDetail, { field_name, data }: Asked) => {
-    const { module, table, ofSuppliers } = detail
+    const { module, table, ofSuppliers, leftBy } = detail
     const column = field_name.toLowerCase()
     const isAsked = (row: Row) => data.includes(`${row[column]}`)
     if (ofSuppliers) return (table ? supplierContactRows() : supplierRows()).filter(isAsked)
@@ -56,7 +93,14 @@ export default (store: Store): Area => {
     const isAbove = (head: Row) =>
       field_name !== detail.masterField || data.includes(`${records.idOf(head)}`)
     const heads = offered.filter((head) => head.status !== '1' && isAbove(head))
-    if (!table) return heads.filter(isAsked).map((head) => showRecord(head, module, user))
+    if (!table) {
+      const goodsOf = (head: Row) =>
+        goodsFor(goodsDetailOf(detail))(records.rowsOf('product', head))
+      return heads.filter(isAsked).map((head) => ({
+        ...showRecord(head, module, user),
+        ...detail.toldByGoods?.(goodsOf(head)),
+      }))
+    }
     if (table.startsWith('files')) {
       const files = heads.flatMap((head) =>
         records.rowsOf(table, head).map((file) => toDesktopFile(file, records.idOf(head))),
@@ -66,13 +110,17 @@ export default (store: Store): Area => {
     const group = module.main.sub.find(({ name }) => name === table)
     const hidden = hiddenColumns(user, group?.forms[0]?.fields ?? [])
     const goodsOf = goodsFor(detail)
-    const isCost = ['cost', 'fee'].includes(table)
     return heads.flatMap((head) => {
       const above = showRecord(head, module, user)
       const rows = records.rowsOf(table, head).filter(isAsked)
-      const goods = isCost ? records.rowsOf('product', head) : rows
-      const left = goodsOf(goods)
-      return (isCost ? costsOf(table, rows, goods, left) : left)
+      const goods = () => records.rowsOf('product', head)
+      const findLeft = () => {
+        if (table === 'bill_sum') return sumsLeft(rows, goods(), goodsOf(goods()))
+        if (!(table in wholeAmounts)) return goodsOf(rows)
+        const costs = table === 'fee' ? rows.map((fee) => nameContract(fee, above)) : rows
+        return costsLeft(table, costs, store.takenWith(table, goods(), leftBy))
+      }
+      return findLeft()
         .map((row) => without(row, hidden))
         .map((row) => (module === product ? withProduct(row, above) : { ...above, ...row }))
     })

@@ -1,13 +1,14 @@
 import { call, type Area } from '../calls.ts'
+import { product } from '../data/modules/product.ts'
 import { productTypes, taskBoxes, type ProductTypeRow } from '../data/product-types.ts'
-import { products } from '../data/products.ts'
 import { nameOfUser } from '../data/users.ts'
+import type { Store } from '../store.ts'
 
 const OWN = '1'
 const CUSTOMER = '2'
 const TASK = '3'
 
-export default (): Area => ({
+export default (store: Store): Area => ({
   'product/type': call(
     {
       module_id: 'integer',
@@ -33,8 +34,8 @@ export default (): Area => ({
   ),
 
   'product/get-product-type': call({ product_id: 'integer' }, ({ body }) => {
-    const product = products.find(({ id }) => id === body.product_id)
-    const type = productTypes.find(({ area }) => product && area === product.area)
+    const typeId = store.recordsOf(product).find(body.product_id)?.typeid
+    const type = productTypes.find(({ id }) => `${id}` === `${typeId}`)
     return type ? toRow(type) : null
   }),
 })

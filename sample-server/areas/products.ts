@@ -1,7 +1,7 @@
 import { call, type Area } from '../calls.ts'
 import { isInUse, product, withProduct } from '../data/modules/product.ts'
 import type { Row } from '../data/modules/module.ts'
-import { productTypes } from '../data/product-types.ts'
+import { isFiled, productTypes } from '../data/product-types.ts'
 import type { User } from '../data/users.ts'
 import { listFields, pageFields, pageRows, queryRows, searchRows } from '../lists.ts'
 import type { Store } from '../store.ts'
@@ -64,7 +64,9 @@ export default (store: Store): Area => {
         const rows = type_kind === trash ? visibleRows(records, user) : listed(user)
         const boxName = boxNames[type_kind ?? 0]
         const box = store.productBoxes.get(`${boxName} ${product_type || user.code}`)
-        const owner = op_code || (type_kind === ownFolder && user.code)
+        const folder = productTypes.find(({ id }) => id === product_type)
+        // In somebody's own folders lies what he has put there, whoever made it.
+        const owner = !folder?.owner && (op_code || (type_kind === ownFolder && user.code))
         const found = rows.filter((row) => {
           if (boxName) return box?.has(Number(row.productid))
           if (type_kind === trash && row.status !== '1') return false
@@ -73,7 +75,7 @@ export default (store: Store): Area => {
           if (cust_id || type_kind === customerFolder) {
             return Number(row.productid) % 10 === (cust_id ?? 0) % 10
           }
-          if (product_type) return isFiled(row, product_type)
+          if (product_type) return isFiled(row.typeid, product_type)
           return !type_kind || [companyFolder, trash].includes(type_kind)
         })
         const sort = body.sort?.length ? body.sort : [{ field_name: 'productid', order: 1 }]
@@ -152,14 +154,4 @@ export default (store: Store): Area => {
     const { url, thumb_url } = store.addressesOf(picture.imageguid)
     return { image: url, thumb: thumb_url, ...picture }
   }
-}
-
-/** In the folder or in one below it. */
-export function isFiled({ typeid }: Row, folderId: number): boolean {
-  let type = productTypes.find(({ id }) => `${id}` === `${typeid}`)
-  while (type && type.id !== folderId) {
-    const { parentId } = type
-    type = productTypes.find(({ id }) => id === parentId)
-  }
-  return !!type
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { call, jsonReply, malformedField, Refusal, type Area, type Exchange } from '../calls.ts'
-import type { Field, FormGroup } from '../data/forms/form.ts'
+import { isDay, type Field, type FormGroup } from '../data/forms/form.ts'
 import { languagePack } from '../data/language-pack.ts'
 import type { Row } from '../data/modules/module.ts'
 import { nameOfUser } from '../data/users.ts'
@@ -11,6 +11,10 @@ import { findModule, findRecord } from './bills.ts'
 /** Of the costs a bill says how its total follows from the goods: amounts alone, and none of 0. */
 const isPrintedCost = ({ name, definition }: Field, [costs]: Row[]) =>
   definition.data_type === 4 && !!Number(costs?.[name])
+
+/** Nobody else is to know what goods cost the company, and who supplies its products. */
+const isInternal = (table: string, { name }: Field) =>
+  name === 'costprice' || (table === 'spec' && name === 'supplyername')
 
 /** A report takes its time: until then it isn't there. */
 const printingTime = 1000
@@ -29,16 +33,17 @@ export default (store: Store): Area => {
     throw new Refusal(404, { zh: '报表尚未生成', en: 'The report is not ready' })
   }
 
-  /** Records keep keys, and reports show what these stand for. */
-  const textOf = ({ definition }: Field, value: unknown, language: Language) => {
-    const { data_type, dict_name, sys_type } = definition
+  /** Records keep keys or texts, and reports show what these stand for in their own language. */
+  const textOf = (field: Field, value: unknown, language: Language) => {
+    const { data_type, dict_name } = field.definition
     if (data_type === 12) return nameOfUser(value)
-    if (sys_type === 'datetime') return `${value ?? ''}`.replace(' 00:00:00', '')
+    if (isDay(field)) return `${value ?? ''}`.slice(0, 10)
     const dictionary = store.dictionaries.find(({ name }) => name === dict_name)
-    if (!dictionary?.savesKeys) return `${value ?? ''}`
+    if (!dictionary) return `${value ?? ''}`
     const [key, shown] = [dictionary.keyField.toLowerCase(), dictionary.valueField.toLowerCase()]
-    const entry = dictionary.rows().find((row) => `${row[key]}` === `${value}`)
-    const text = `${entry?.[shown] ?? value ?? ''}`.replace(/^\w+\|/, '')
+    const entry =
+      dictionary.savesKeys && dictionary.rows().find((row) => `${row[key]}` === `${value}`)
+    const text = `${(entry && entry[shown]) ?? value ?? ''}`.replace(/^\w+\|/, '')
     return languagePack.find(({ zh }) => zh === text)?.[language] ?? text
   }
 
@@ -46,6 +51,7 @@ export default (store: Store): Area => {
   function toTable(rows: Row[], { name, forms }: FormGroup, language: Language): string {
     const fields = (forms[0]?.fields ?? [])
       .filter(({ definition, right }) => definition.is_visible !== false && !right)
+      .filter((field) => !isInternal(name, field))
       .filter((field) => name !== 'cost' || isPrintedCost(field, rows))
     const line = (cells: string[]) =>
       `<tr>${cells.map((cell) => `<td>${escapeHtml(cell)}</td>`).join('')}</tr>`
@@ -88,7 +94,7 @@ export default (store: Store): Area => {
         }
         const language = templates[Number(body.guid.at(-1))]?.language ?? 'zh'
         const { main } = module
-        const below = main.sub.filter(({ name }) => ['product', 'cost'].includes(name))
+        const below = main.sub.filter(({ name }) => ['product', 'spec', 'cost'].includes(name))
         const tables = bills.flatMap((bill) => {
           if (!bill) return []
           const parts = below.map((group) => ({ group, rows: records.rowsOf(group.name, bill) }))

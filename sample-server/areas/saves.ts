@@ -113,6 +113,7 @@ class ModuleSaves {
     const isKept = save.stored && kindIn(save.stored) === kindIn(save.head)
     if (!isKept && !mayEdit(user, module, save.head)) refuse()
     store.stock.check(records, { before: save.stored, after: save })
+    if (module === product) this.noteNumbers(save)
     save.write()
     this.savePictures(save.pictures)
     writeLog(store, module, user, {
@@ -122,6 +123,12 @@ class ModuleSaves {
     })
     const answered = [module.idField, module.numberField]
     return answered.map((name) => ({ name, value: save.head[name] }))
+  }
+
+  private noteNumbers({ stored, head, rowsOf }: RecordSave) {
+    const { numbers } = this.store.stock
+    if (stored) numbers.note(stored, this.records.rowsOf('spec', stored))
+    numbers.note(head, rowsOf('spec'))
   }
 
   /** What lies in the trash is removed for good. */

@@ -5,11 +5,11 @@ import type { Row } from '../data/modules/module.ts'
 import { product } from '../data/modules/product.ts'
 import { sale } from '../data/modules/sale.ts'
 import { storage } from '../data/modules/storage.ts'
+import { isFiled } from '../data/product-types.ts'
 import { pageFields, pageRows } from '../lists.ts'
 import type { Store } from '../store.ts'
 import { formatDateTime } from '../texts.ts'
 import { requireModule } from './bills.ts'
-import { isFiled } from './products.ts'
 
 const stockConditions = {
   contract_type: 'integer?',
@@ -83,7 +83,7 @@ export default (store: Store): Area => {
   const liesInFolder = ({ productid }: Row, folderId: number | null | undefined) => {
     if (!folderId || folderId < 0) return true
     const found = products.find(Number(productid))
-    return !!found && isFiled(found, folderId)
+    return !!found && isFiled(found.typeid, folderId)
   }
 
   /** What is asked of the bills that goods have come or gone with, and of the contracts that these were for. */

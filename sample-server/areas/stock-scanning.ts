@@ -18,18 +18,22 @@ const ways: { module: BillModule; from: BillModule; importKind: number }[] = [
 ]
 
 export default (store: Store): Area => {
+  const { numbers } = store.stock
   const stock = store.recordsOf(storage)
   const withCode = (rows: Row[], code: string) => {
     const barcodes = barcodesOf(store.recordsOf(product))
-    return rows.filter(({ specno, goodscode }) =>
-      [barcodes.get(specno), specno, goodscode].includes(code),
-    )
+    return rows.filter((row) => {
+      // What is printed on old papers and boxes still holds.
+      const { specno, goodscode } = numbers.renew(row)
+      return [barcodes.get(specno), specno, goodscode, row.specno, row.goodscode].includes(code)
+    })
   }
 
   /** Where an article lies; one that is new in the warehouse has its place, too. */
   const placesOf = (row: Row) => {
+    const present = numbers.renew(row)
     const found = stock.all.filter(
-      ({ specno, amount }) => specno === row.specno && Number(amount) > 0,
+      ({ specno, amount }) => specno === present.specno && Number(amount) > 0,
     )
     const { warehouseId, placeId } = homeOf(row)
     const home: Row = {

@@ -37,14 +37,29 @@ const movedFields = {
   trans_property: 'text?',
 } as const
 
+interface AskedGoods {
+  goods_code: string
+  spec_no?: string | null | undefined
+}
+
 export default (store: Store): Area => {
-  const amounts = call(stockFields, ({ body }) =>
-    store.stock.entries
+  /** Tells whether goods are those that a bill asks for: it may call them by a former number, and so may they. */
+  const testOf = ({ goods_code, spec_no }: AskedGoods) => {
+    const { numbers } = store.stock
+    const asked = numbers.renew({ goodscode: goods_code, specno: spec_no })
+    return (row: Row) => {
+      const { goodscode, specno } = numbers.renew(row)
+      return goodscode === asked.goodscode && (!asked.specno || specno === asked.specno)
+    }
+  }
+
+  const amounts = call(stockFields, ({ body }) => {
+    const isAsked = testOf(body)
+    return store.stock.entries
       .filter(
         ({ row, warehouseId, lotNo, quantity }) =>
           quantity > 0 &&
-          row.goodscode === body.goods_code &&
-          (!body.spec_no || row.specno === body.spec_no) &&
+          isAsked(row) &&
           (!body.storage_id || warehouseId === body.storage_id) &&
           (!body.lot_no || lotNo === body.lot_no),
       )
@@ -61,8 +76,8 @@ export default (store: Store): Area => {
         skuno: '',
         specno: row.specno,
         stdunit: row.stdunit,
-      })),
-  )
+      }))
+  })
 
   const abandonDetail = (module: BillModule, key: string) =>
     call({ detail_id: 'integer' }, ({ body, account: { user } }) => {
@@ -99,13 +114,13 @@ export default (store: Store): Area => {
     'otherOutstore/storage': amounts,
 
     // From which places goods can be moved: those of a contract lie in any warehouse.
-    'transfer/storage-detail': call(movedFields, ({ body }) =>
-      store.stock.entries
+    'transfer/storage-detail': call(movedFields, ({ body }) => {
+      const isAsked = testOf(body)
+      return store.stock.entries
         .filter(
           ({ row, warehouseId, placeId, lotNo, quantity }) =>
             quantity > 0 &&
-            row.goodscode === body.goods_code &&
-            (!body.spec_no || row.specno === body.spec_no) &&
+            isAsked(row) &&
             (!body.lot_no || lotNo === body.lot_no) &&
             (!body.instorage_id || warehouseId === Number(body.instorage_id)) &&
             (!body.location_id || placeId === Number(body.location_id)),
@@ -118,8 +133,8 @@ export default (store: Store): Area => {
           unitrate: 1,
           allownum: quantity,
           locaallownum: quantity,
-        })),
-    ),
+        }))
+    }),
 
     'transfer/abandon-detail': abandonDetail(movement, 'transferproductid'),
     'check/abandon-detail': abandonDetail(counting, 'checkproductid'),
@@ -129,13 +144,8 @@ export default (store: Store): Area => {
       { ...searchFields, goods_code: 'text', spec_no: 'text', contract_id: 'integer' },
       ({ body, account: { user } }) => {
         const records = store.recordsOf(sale)
-        const soldIn = (contract: Row) =>
-          records
-            .rowsOf('product', contract)
-            .filter(
-              ({ goodscode, specno }) =>
-                goodscode === body.goods_code && (!body.spec_no || specno === body.spec_no),
-            )
+        const isAsked = testOf(body)
+        const soldIn = (contract: Row) => records.rowsOf('product', contract).filter(isAsked)
         const running = visibleRows(records, user).filter(
           (row) => row.execstatus === '1' && row.id !== body.contract_id && soldIn(row).length,
         )

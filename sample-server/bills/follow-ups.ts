@@ -4,6 +4,7 @@ import {
   piecesOf,
   quantityOf,
   round,
+  splitPackingGuid,
   unitRateOf,
 } from '../data/modules/goods.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
@@ -34,6 +35,27 @@ export function leftBy(
     })
 }
 
+/** What the bills that have taken some of the goods hold in another table. */
+export function rowsOfTakers(
+  table: string,
+  goods: Row[],
+  later: ModuleRecords[],
+  followersOf: (records: ModuleRecords) => ModuleRecords[],
+): Row[] {
+  const guids = new Set(goods.map(({ recguid }) => recguid))
+  const hasTaken = (records: ModuleRecords, { status, execstatus }: Row, rows: Row[]) => {
+    if (status === '1' || !rows.some(({ sourceguid }) => guids.has(sourceguid))) return false
+    // A terminated one has given everything back, unless others go on with it.
+    const followers = () => rowsOfTakers('product', rows, followersOf(records), followersOf)
+    return execstatus !== '3' || followers().length > 0
+  }
+  return later.flatMap((records) =>
+    records.heads
+      .filter((bill) => hasTaken(records, bill, records.rowsOf('product', bill)))
+      .flatMap((bill) => records.rowsOf(table, bill)),
+  )
+}
+
 /** As many of the goods as there still are, if any. */
 export function atMost(row: Row, quantity: number): Row[] {
   if (quantityOf(row) <= quantity) return [row]
@@ -47,7 +69,7 @@ function takenBy(
 ): Map<unknown, number> {
   const taken = new Map<unknown, number>()
   const take = (guid: unknown, pieces: number) => taken.set(guid, (taken.get(guid) ?? 0) + pieces)
-  const packings = new Map<string, string>()
+  const sources = new Map<unknown, unknown>()
   for (const followUps of later) {
     const givenBack = takenBackIn(followUps)
     for (const bill of followUps.heads.filter(({ status }) => status !== '1')) {
@@ -56,14 +78,15 @@ function takenBy(
         const pieces = piecesOf(row) - (givenBack.get(row.recguid) ?? 0)
         const counted = kept ? Math.min(pieces, kept.get(row.recguid) ?? 0) : pieces
         take(row.sourceguid, counted)
-        packings.set(packingGuid(row.recguid), packingGuid(row.sourceguid))
+        sources.set(row.recguid, row.sourceguid)
       }
     }
   }
-  // The boxes for goods of a task are some of those for the goods of its contract.
-  for (const [guid, ofContract] of packings) {
-    const pieces = taken.get(guid)
-    if (pieces) take(ofContract, pieces)
+  // What the goods of a task need is some of what those of its contract do.
+  for (const [guid, pieces] of taken) {
+    const [goods, part] = splitPackingGuid(guid) ?? []
+    const sold = goods && sources.get(goods)
+    if (sold) take(packingGuid(sold, part), pieces)
   }
   return taken
 }

@@ -44,7 +44,10 @@ export class ModuleRecords implements Records {
   /** A table that nobody has written to is made anew each time, if there is anything that it could be made from. */
   rowsOf(table: string, head: Row): Row[] {
     const changed = this.writtenRows(table, head)
-    if (changed) return [...changed, ...this.laterRows(table, head, changed)]
+    if (changed) {
+      const present = this.presentRows(table, head, changed)
+      return [...present, ...this.laterRows(table, head, present)]
+    }
     const { tables, tablesOfGoods = [] } = this.module
     if (!this.isSample(head) && !tablesOfGoods.includes(table)) return []
     return tables[table]?.(head, this.writtenRows('product', head)) ?? []
@@ -59,6 +62,15 @@ export class ModuleRecords implements Records {
     this.changedTables.set(key, rows)
     if (!this.module.tablesOfGoods?.includes(table)) return
     this.writtenAbout.set(key, new Set(this.rowsOf('product', head).map(({ recguid }) => recguid)))
+  }
+
+  /** Without what was written about goods that are gone: the guids of such rows end in those of the goods. */
+  private presentRows(table: string, head: Row, written: Row[]): Row[] {
+    const known = this.writtenAbout.get(`${table} ${this.idOf(head)}`)
+    if (!known) return written
+    const present = new Set(this.rowsOf('product', head).map(({ recguid }) => recguid))
+    const gone = [...known].filter((guid) => !present.has(guid))
+    return written.filter(({ recguid }) => !gone.some((guid) => `${recguid}`.endsWith(`-${guid}`)))
   }
 
   /** What goods bring into a written table that have come since. */

@@ -165,16 +165,15 @@ export class RecordSave {
     const owner = group.parent && { [group.parent]: above.id }
     for (const entry of listOf(isMap(block) ? block.data : block, group.name)) {
       checkKeys(entry, keys, group.name)
-      const removed = entry.edit_mode === modes.remove ? rows.get(Number(entry.id)) : undefined
-      if (removed) this.removeBelow(group, removed)
-      if (removed && group.name === 'spec') goneNumbers.add(`${removed.specno}`)
+      const before = rows.get(Number(entry.id))
+      if (before && entry.edit_mode === modes.remove) this.removeBelow(group, before)
       const id = this.changeRow(rows, entry, column, (values) => {
         // Pictures have no form: they are kept as they come.
         const read = fields.length ? readFields(inForm(entry, fields), fields, this.user) : values
         const { productid, specid } = read
         const picture = productid && { __product_image_url: pictureOf(Number(productid), specid) }
         const isOfGoods = group.name === 'product'
-        const lacking = isOfGoods && this.lackingOf(fields, read, rows.get(Number(entry.id)))
+        const lacking = isOfGoods && this.lackingOf(fields, read, before)
         return Object.assign(read, owner, picture, lacking)
       })
       const row = rows.get(id)
@@ -183,6 +182,9 @@ export class RecordSave {
         row.__product_image_url = pictureOf(Number(row.productid), id)
         const numbers = new Set([...numbersIn(rows), ...goneNumbers])
         row.specno ||= nextNumber(`${this.head.goodscode}-*`, numbers)
+      }
+      if (before && group.name === 'spec' && before.specno !== row?.specno) {
+        goneNumbers.add(`${before.specno}`)
       }
       if (row) checkRequired(fields, row, this.user)
       for (const child of group.sub) {
@@ -199,13 +201,16 @@ export class RecordSave {
     this.tables.set(group.name, [...rows.values()])
   }
 
-  /** What rows had in common with the record goes on being the same; whoever edits a row sends all of it. */
-  private followHead({ name, fromHead = [] }: FormGroup) {
+  /** What rows leave open is what the record says, and what nobody has changed in them goes on being the same. */
+  private followHead({ name, idField = 'id', fromHead }: FormGroup) {
+    if (!fromHead) return
     const { head, stored } = this
-    const changed = fromHead.filter((column) => stored && stored[column] !== head[column])
-    if (!changed.length) return
+    const known = new Map(this.storedRows(name).map((row) => [row[idField], row]))
     const rows = this.rowsOf(name).map((row) => {
-      const common = changed.filter((column) => row[column] === stored?.[column])
+      const before = known.get(row[idField])
+      const follows = (column: string) =>
+        !row[column] || (before?.[column] === row[column] && row[column] === stored?.[column])
+      const common = fromHead.filter(follows)
       return { ...row, ...Object.fromEntries(common.map((column) => [column, head[column]])) }
     })
     this.tables.set(name, rows)

@@ -2,6 +2,7 @@ import { malformedField, type Body } from '../calls.ts'
 import { areaSearchForms } from '../data/area-search.ts'
 import { holdsKey, toDefinition, type Field, type FormGroup } from '../data/forms/form.ts'
 import type { BillModule, Row } from '../data/modules/module.ts'
+import { isFiled } from '../data/product-types.ts'
 import { nameOfUser } from '../data/users.ts'
 import { pageFields } from '../lists.ts'
 import type { Text } from '../texts.ts'
@@ -182,11 +183,14 @@ function holds({ field, comparison }: Condition, value: unknown, wanted: string)
   const text = `${value ?? ''}`
   if (comparison === 'from') return text.slice(0, 10) >= wanted.slice(0, 10)
   if (comparison === 'to') return !!text && text.slice(0, 10) <= wanted.slice(0, 10)
-  const { data_type, sys_type = '' } = field.definition
+  const { data_type, dict_name, sys_type = '' } = field.definition
   if (sys_type === 'int' || sys_type === 'decimal') return Number(value) === Number(wanted)
   // Some fields of people hold their names.
   if (data_type === 12) {
     return wanted.split(';').some((code) => [code, nameOfUser(code)].includes(text))
+  }
+  if (dict_name === 'DictProductDir') {
+    return wanted.split(';').some((key) => isFiled(value, Number(key)))
   }
   if (holdsKey(field)) return wanted.split(';').some((key) => key === text)
   return text.toLowerCase().includes(wanted.toLowerCase())

@@ -3,6 +3,7 @@ import { piecesOf, round } from '../data/modules/goods.ts'
 import { billModules } from '../data/modules/index.ts'
 import type { BillModule, Row, StockChange } from '../data/modules/module.ts'
 import { places } from '../data/warehouses.ts'
+import { ArticleNumbers, articleOf } from './article-numbers.ts'
 import type { ModuleRecords } from './records.ts'
 
 /** What lies in one place of one article. */
@@ -23,6 +24,8 @@ interface ChangedBill {
 
 /** The balance of the warehouses: nothing but the sum of the bills that have been approved. */
 export class Stock {
+  /** What lies there goes by the numbers that it has now. */
+  readonly numbers = new ArticleNumbers()
   /** A changed bill is another object. */
   private known = new WeakMap<Row, StockChange[]>()
 
@@ -64,7 +67,8 @@ export class Stock {
     const { module } = records
     const former = before && countsInStock(before) ? this.changesOf(records, before) : []
     const places = after?.rowsOf(tableOfPlaces(module)) ?? []
-    const next = after ? (module.stock?.(after.rowsOf('product'), places, after.head) ?? []) : []
+    const changes = after && module.stock?.(after.rowsOf('product'), places, after.head)
+    const next = (changes ?? []).map(this.renew)
     if (after) requireReceived(records, after)
     if (!former.length) this.requireUnmoved(next)
     const taken = new Map<string, number>()
@@ -111,7 +115,12 @@ export class Stock {
     const places = () => rowsOf(tableOfPlaces(records.module))
     const changes = this.known.get(bill) ?? stock?.(rowsOf('product'), places(), bill) ?? []
     this.known.set(bill, changes)
-    return changes
+    return changes.map(this.renew)
+  }
+
+  private readonly renew = (change: StockChange) => {
+    const row = this.numbers.renew(change.row)
+    return row === change.row ? change : { ...change, row }
   }
 }
 
@@ -165,8 +174,6 @@ const liesInLotBeside = (entry: StockEntry, { row, warehouseId, placeId, lotNo }
 
 /** Binary fractions would add up to a little less or more than there is. */
 const add = (one: number, other: number) => round(one + other, 6)
-
-const articleOf = ({ goodscode, specno }: Row) => `${goodscode} ${specno ?? ''}`.trim()
 
 const placeMissing = (number: number, { row }: StockChange) =>
   new Refusal(

@@ -52,9 +52,9 @@ const otherConfigs = [
   ]),
   config(12, [0, 12], onRequest, [
     rule(8, 'fixed', 'YH-'),
-    rule(9, 'field', 'contractno'),
+    rule(9, 'datetime', 'yymm'),
     rule(10, 'fixed', '-'),
-    rule(11, 'code', '', { length: 2 }),
+    rule(11, 'code', '', { length: 2, related: '9' }),
   ]),
 ]
 

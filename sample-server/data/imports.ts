@@ -30,6 +30,7 @@ export interface ImportDetail {
   leftBy?: ModuleId[]
   inPlace?: InPlace
   within?: ModuleId[]
+  toldByGoods?: Import['toldByGoods']
   isFed?: true
   isFeeding?: true
   below?: ImportDetail[]
@@ -195,22 +196,22 @@ function fromBills(module: BillModule, source: BillModule, given: Import): Impor
     return { id: kind * 100 + 1, caption, idField, isFeeding, ...rows }
   }
 
-  const costs = (fields: string): ImportDetail => ({
-    id: kind * 100 + 5,
-    caption: { zh: '成本收益', en: 'Costs' },
-    module: source,
-    table: 'cost',
-    idField: 'ID',
-    masterField: 'ContractID',
-    target: module.moduleId * 100 + 31,
-    fields: same(...names(fields)),
-  })
-  const rates = 'caldiscounttype discountrate calcommtype commrate claimfeetype'
   const parts: Record<string, () => ImportDetail> = {
     // Discount and commission as they were agreed.
-    cost: () => costs(`${rates} discountamt commamt commmoneyone commmoneytwo`),
-    // The amounts come with the first part of the goods alone.
-    rates: () => ({ ...costs(`${rates} discountamt commamt`), leftBy }),
+    cost: () => ({
+      id: kind * 100 + 5,
+      caption: { zh: '成本收益', en: 'Costs' },
+      module: source,
+      table: 'cost',
+      idField: 'ID',
+      masterField: 'ContractID',
+      target: module.moduleId * 100 + 31,
+      fields: same(
+        ...names(`caldiscounttype discountrate calcommtype commrate claimfeetype
+          discountamt commamt commmoneyone commmoneytwo`),
+      ),
+      leftBy,
+    }),
     // Those that the user has typed stay as they are; others follow the goods again.
     sums: () => ({
       id: kind * 100 + 6,
@@ -221,6 +222,7 @@ function fromBills(module: BillModule, source: BillModule, given: Import): Impor
       masterField: 'BillID',
       target: module.moduleId * 100 + 6,
       fields: same(...names('sumkind tnum tnummemo tqty tqtymemo tnw tgw tmeas')),
+      leftBy,
     }),
     fee: () => ({
       id: kind * 100 + 3,
@@ -253,6 +255,7 @@ function fromBills(module: BillModule, source: BillModule, given: Import): Impor
     caption,
     event: given.event,
     module: source,
+    toldByGoods: given.toldByGoods,
     idField: source.idField.toUpperCase(),
     target: module.moduleId,
     fields: {

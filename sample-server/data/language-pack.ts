@@ -11,6 +11,7 @@ import { importCaptions } from './imports.ts'
 import { boxesOfCustomer, mailBoxes } from './mail-boxes.ts'
 import { billModules } from './modules/index.ts'
 import { ports } from './ports.ts'
+import { products } from './products.ts'
 import { paymentTerms, tradeTerms } from './terms.ts'
 import { units } from './units.ts'
 import { todoKinds, warnings } from './workspace.ts'
@@ -38,9 +39,24 @@ const addedForms: Text[] = [
   { zh: '产品大类', en: 'product group' },
 ]
 
+/** What stands in dictionaries of plain texts and is printed for customers. */
+const printedTexts: Text[] = [
+  { zh: '一般贸易', en: 'General trade' },
+  { zh: '来料加工', en: 'Processing of supplied materials' },
+  { zh: '进料加工', en: 'Processing of imported materials' },
+  { zh: '允许', en: 'Allowed' },
+  { zh: '不允许', en: 'Not allowed' },
+  { zh: '整箱', en: 'FCL' },
+  { zh: '拼箱', en: 'LCL' },
+  ...new Map(
+    products.flatMap(({ specs }) => specs.map(({ colour }) => [colour.zh, colour] as const)),
+  ).values(),
+]
+
 /** The English of what the server itself sends in Chinese. */
 export const languagePack: Text[] = [
   ...addedForms,
+  ...printedTexts,
   ...groupNames,
   ...makeForms().flatMap(({ fields }) => fields.map(({ caption }) => caption)),
   ...billModules.flatMap(({ main, answers, boxes, tasks = [] }) => [

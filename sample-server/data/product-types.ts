@@ -41,3 +41,13 @@ export const taskBoxes = [
   type(51, 0, '待拍照', 'To be photographed'),
   type(52, 0, '待报价', 'To be quoted'),
 ]
+
+/** In the folder or in one below it. */
+export function isFiled(typeId: unknown, folderId: number): boolean {
+  let type = productTypes.find(({ id }) => `${id}` === `${typeId}`)
+  while (type && type.id !== folderId) {
+    const { parentId } = type
+    type = productTypes.find(({ id }) => id === parentId)
+  }
+  return !!type
+}

@@ -51,15 +51,24 @@ test('what a contract sells and buys is paid to the cent', () => {
       .filter(({ contractno }) => contractno === contract.contractno)
     return { bills: bills ?? [], tables: module?.tables ?? {} }
   }
+  /** What follows from the costs of bills. */
+  const netOf = ({ bills, tables }: ReturnType<typeof billsOf>) =>
+    sum(
+      bills.flatMap((bill) => tables.cost?.(bill) ?? []),
+      'contractamt',
+    )
+  const net = netOf({ bills: [contract], tables: sale.tables })
+  expect(netOf(billsOf('settlement'))).toBeCloseTo(net, 2)
   const received = billsOf('payIn')
   const claims = received.bills.flatMap((bill) => received.tables.apportiondetail?.(bill) ?? [])
-  expect(sum(received.bills, 'shouhuimoney')).toBeCloseTo(Number(contract.contractmoney), 2)
-  expect(sum(claims, 'amount')).toBeCloseTo(Number(contract.contractmoney), 2)
+  expect(sum(received.bills, 'shouhuimoney')).toBeCloseTo(net, 2)
+  expect(sum(claims, 'amount')).toBeCloseTo(net, 2)
 
   const bought = sum(billsOf('purchase').bills, 'totalprice')
   const { bills, tables } = billsOf('payment')
   const paid = bills.flatMap((bill) => tables.paid_detail?.(bill) ?? [])
   expect(bought).toBeGreaterThan(0)
+  expect(netOf(billsOf('purchase'))).toBeCloseTo(bought, 2)
   expect([sum(bills, 'reqmoney'), sum(paid, 'paymoney')]).toEqual([
     expect.closeTo(bought, 2),
     expect.closeTo(bought, 2),

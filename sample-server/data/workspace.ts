@@ -1,7 +1,7 @@
 import { formatDateTime, type Text } from '../texts.ts'
 import { customer } from './modules/customer.ts'
 import type { BillModule, Row } from './modules/module.ts'
-import { payment } from './modules/payment.ts'
+import { purchase } from './modules/purchase.ts'
 import { sale } from './modules/sale.ts'
 
 /** What waits for a user; otherwise what the module has to approve. */
@@ -26,6 +26,11 @@ interface Warning {
 const daysFromNow = (days: number) => formatDateTime(Date.now() + days * 86_400_000).slice(0, 10)
 
 const isRunning = ({ status, execstatus }: Row) => status !== '1' && execstatus === '1'
+
+const isDueWithin = (days: number) => (row: Row) =>
+  isRunning(row) &&
+  `${row.deliverydate}` >= daysFromNow(0) &&
+  `${row.deliverydate}` < daysFromNow(days + 1)
 
 export const unreadMails = 200_001
 export const mailsToApprove = 200_002
@@ -56,10 +61,7 @@ export const warnings: Warning[] = [
     id: 1,
     label: { zh: '[合同]七天内交货', en: '[Contracts] Due within seven days' },
     module: sale,
-    holds: (row) =>
-      isRunning(row) &&
-      `${row.deliverydate}` >= daysFromNow(0) &&
-      `${row.deliverydate}` < daysFromNow(8),
+    holds: isDueWithin(7),
   },
   {
     id: 2,
@@ -81,13 +83,9 @@ export const warnings: Warning[] = [
   },
   {
     id: 5,
-    label: { zh: '[付款]三天内到期', en: '[Payments] Due within three days' },
-    module: payment,
-    // Suppliers get the rest a month after it was asked for.
-    holds: (row) =>
-      isRunning(row) &&
-      `${row.occurdate}` >= daysFromNow(-30) &&
-      `${row.occurdate}` < daysFromNow(-26),
+    label: { zh: '[采购]三天内到期', en: '[Purchases] Due within three days' },
+    module: purchase,
+    holds: isDueWithin(3),
   },
   {
     id: 6,

@@ -635,6 +635,15 @@ describe('automatic numbers', () => {
   })
 
   it('can hold the unfinished number of the bill above', async () => {
+    const rules = [
+      { id: 1, rule_type: 1, rule_str: 'YH-' },
+      { id: 2, rule_type: 6, rule_str: 'contractno' },
+      { id: 3, rule_type: 1, rule_str: '-' },
+      { id: 4, rule_type: 4, rule_len: 2 },
+    ]
+    const config = { id: 12, power_id: 0, child_no: 12, rules }
+    await signIn()
+    server.disturb('autonumber/list', { body: JSON.stringify({ err_code: 0, result: [config] }) })
     const bill = await openForm(1700, 'sale')
     field(bill, 'contractno').setFormFieldValue('SC****')
     const row = new RecordRowModel(-1, 1)
@@ -647,6 +656,7 @@ describe('automatic numbers', () => {
     row.attachRowToOwner(bill)
     await row.applyDefaultValues()
     await field(row, 'lot').autoNumber?.generateAutoNumber()
+    server.disturb('autonumber/list')
     expect(field(row, 'lot').value).toBe('YH-SC****-**')
     expect(field(row, '_lot').value).toBe('YH-\u0004SC****\u0004-**\u00050\\12\\13\\2\\0\u000312')
   })

@@ -5,6 +5,7 @@ import { overlay } from '@/ui/overlay'
 import { pages } from '@/ui/page-stack/pages'
 import { inspection as inspectionData } from '../../sample-server/data/modules/inspection.ts'
 import type { BillModule } from '../../sample-server/data/modules/module.ts'
+import { production as productionData } from '../../sample-server/data/modules/production.ts'
 import { purchase as purchaseData } from '../../sample-server/data/modules/purchase.ts'
 import { quotation as quotationData } from '../../sample-server/data/modules/quotation.ts'
 import { sale as saleData } from '../../sample-server/data/modules/sale.ts'
@@ -215,6 +216,22 @@ test('purchases that two users add to an inspection are all named, and so is one
   expect(stored?.stockno).toBe(running.map(({ stockno }) => stockno).join())
 })
 
+test.each([
+  ['a supplier', 1],
+  ['nobody else', 0],
+])('an inspection of what %s has made is told so', async (_, producetype) => {
+  await signIn('boss')
+  const orders = server.store.recordsOf(productionData)
+  const order = orders.heads.find((one) => one.producetype === producetype && one.status === '0')
+  const { head } = await makeFrom(inspection, 240012, order ?? {})
+  const supplier = producetype ? order?.factoryid : 0
+  expect(head.data.supplyername).toBe(order?.factoryname)
+  expect([Number(head.data.supplyerid ?? 0), Number(head.data._supplyername ?? 0)]).toEqual([
+    supplier,
+    supplier,
+  ])
+})
+
 test('a carton comes into stock for what its pieces cost, also by somebody who may not see costs', async () => {
   await signIn('warehouse')
   const page = await editBill(inboundBills.other)
@@ -228,43 +245,56 @@ test('a carton comes into stock for what its pieces cost, also by somebody who m
   expect(row.data).toMatchObject({ price: 657.36, amount: 1314.72 })
 })
 
-test('fees, and a discount and a commission by sum, go with the first part of the goods, and with no other', async () => {
+test('fees and agreed sums go with the first goods, also free ones, and what is agreed later with the next', async () => {
   await signIn('boss')
   const contracts = server.store.recordsOf(saleData)
-  const leftOf = server.store.leftBy([3000, 3001])
-  const sold = contracts.heads.findLast((one) => {
-    const goods = contracts.rowsOf('product', one)
-    return one.execstatus === '1' && leftOf(goods).length === goods.length
-  })
-  const [agreed, none] = [
-    { discountamt: 20, commamt: 12.5 },
-    { discountamt: 0, commamt: 0 },
-  ]
-  const costs = contracts.rowsOf('cost', sold ?? {})
-  contracts.putRows('cost', sold ?? {}, [{ ...costs[0], ...agreed, caldiscounttype: 3 }])
-  const freight = { chargetype: '301', moneykind: sold?.moneykindid, amount: 150 }
-  contracts.putRows('fee', sold ?? {}, [{ ...freight, id: 1, mainid: sold?.id }])
-  const ofContract = { ...freight, contractno: sold?.contractno, contractid: sold?.id }
+  const leftOf = () => server.store.leftBy([3000, 3001])
+  const isOpen = leftOf()
+  const sold =
+    contracts.heads.findLast((one) => {
+      const goods = contracts.rowsOf('product', one)
+      return one.execstatus === '1' && goods.length > 1 && isOpen(goods).length === goods.length
+    }) ?? {}
+  const [free, ...others] = contracts.rowsOf('product', sold)
+  contracts.putRows('product', sold, [{ ...free, price: 0, amount: 0 }, ...others])
+  const [cost] = contracts.rowsOf('cost', sold)
+  const freight = { chargetype: '301', moneykind: sold.moneykindid }
+  const ofContract = { ...freight, contractno: sold.contractno, contractid: sold.id }
+  const agreed = { discountamt: 20, commamt: 12.5, commmoneyone: 8, commmoneytwo: 3 }
+  const raised = { ...agreed, commamt: 112.5 }
+  const none = { discountamt: 0, commamt: 0, commmoneyone: 0, commmoneytwo: 0 }
   const shipped = []
-  for (const [amounts, fees] of [
-    [agreed, [ofContract]],
-    [none, []],
-  ] as const) {
-    const page = await makeFrom(shipment, 300101, sold ?? {})
+  for (const { sums, fees, brought, broughtFees } of [
+    { sums: agreed, fees: [150], brought: agreed, broughtFees: [150] },
+    { sums: raised, fees: [150, 50], brought: { ...none, commamt: 100 }, broughtFees: [50] },
+    { sums: raised, fees: [150, 50], brought: none, broughtFees: [] },
+  ]) {
+    contracts.putRows('cost', sold, [{ ...cost, ...sums, caldiscounttype: 3 }])
+    const rows = fees.map((amount, index) => ({
+      ...freight,
+      amount,
+      id: index + 1,
+      mainid: sold.id,
+    }))
+    contracts.putRows('fee', sold, rows)
+    const [next] = leftOf()(contracts.rowsOf('product', sold))
+    const source = { importKind: 300101, ids: [`${sold.id}`], rowIds: [`${next?.id}`] }
+    const page = await editBill(shipment, -1, { source })
     type(firstOf(page), { goodsnum: '1' })
     // What is written by hand can be corrected at once.
     expect(fieldOf(firstOf(page, 'cost'), 'discountamt').is_readonly).toBe(false)
     const { bill, rowsOf } = await save(page, shipmentData)
-    expect(rowsOf('cost')).toMatchObject([{ ...amounts, contractfeesum: 150 * fees.length }])
-    expect(rowsOf('fee')).toMatchObject(fees)
-    shipped.push(bill)
+    const contractfeesum = broughtFees.reduce((sum, amount) => sum + amount, 0)
+    expect(rowsOf('cost')).toMatchObject([{ ...brought, contractfeesum }])
+    expect(rowsOf('fee')).toMatchObject(broughtFees.map((amount) => ({ ...ofContract, amount })))
+    shipped.push(`${bill.id}`)
   }
-  const [first = {}, second = {}] = shipped
-  const both = await makeFrom(settlement, 310203, first)
-  await both.edited.imports.importRecords(310203, { ids: [`${second.id}`] })
-  const { rowsOf } = await save(both, settlementData)
-  expect(rowsOf('cost')).toMatchObject([agreed])
-  expect(rowsOf('fee')).toMatchObject([ofContract])
+  const [first, ...later] = shipped
+  const all = await makeFrom(settlement, 310203, { id: first })
+  for (const id of later) await all.edited.imports.importRecords(310203, { ids: [id] })
+  const { rowsOf } = await save(all, settlementData)
+  expect(rowsOf('cost')).toMatchObject([raised])
+  expect(rowsOf('fee')).toMatchObject([{ amount: 150 }, { amount: 50 }])
 })
 
 test.each([

@@ -72,6 +72,9 @@ const kinds = {
 
 export type FieldKind = keyof typeof kinds
 
+/** Whether a field means a day, whatever time of it is kept. */
+export const isDay = ({ definition }: Field) => definition.control_type === kinds.date.control_type
+
 export const field = (
   kind: FieldKind,
   name: string,

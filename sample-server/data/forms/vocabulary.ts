@@ -155,7 +155,7 @@ const vocabulary: Record<string, Word> = {
   goodsbulk: ['体积', 'Volume', 'weight'],
   stdunit: ['标准单位', 'Standard unit', 'DictNumUnt', unseen],
   stdnum: ['标准数量', 'Standard quantity', 'decimal', unseen],
-  unitrate: ['换算率', 'Pieces per unit', 'decimal', { ...unseen, ...rate }],
+  unitrate: ['每单位件数', 'Pieces per unit', 'decimal', { ...unseen, ...rate }],
   lotno: ['批号', 'Batch', 'text', { length: 50 }],
   storageid: ['仓库', 'Warehouse', 'DictStorage'],
   instorageid: ['仓库', 'Warehouse', 'DictStorage'],

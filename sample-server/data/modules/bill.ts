@@ -214,7 +214,7 @@ const fieldsOfGoods = ({
       ${withoutFormulas ? '' : 'piecenum netweight grossweight goodsbulk'} stdunit stdnum remark`,
     {
       // Nobody else knows how many pieces are in a carton.
-      unitrate: ['换算率', 'Pieces per unit', 'decimal', { precision: 6 }],
+      unitrate: ['每单位件数', 'Pieces per unit', 'decimal', { precision: 6 }],
       remark: ['备注', 'Remarks', 'text', { length: 500 }],
       // Whoever buys is told the cost as the price.
       ...(price && { costprice: ['成本价', 'Cost', 'decimal', { precision: 4 }] }),

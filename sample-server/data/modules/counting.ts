@@ -24,7 +24,7 @@ const stockWords: OwnWords = {
   locationid: ['货位', 'Location', 'Dict_Location', fixed],
   amount: ['账面数量', 'On the books', 'decimal', fixed],
   // Whatever the unit is called, it is that of the books.
-  unitrate: ['换算率', 'Pieces per unit', 'decimal', { is_visible: false }],
+  unitrate: ['每单位件数', 'Pieces per unit', 'decimal', { is_visible: false }],
 }
 
 const storedRow = (row: Row): Row => {

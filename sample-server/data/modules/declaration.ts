@@ -25,7 +25,7 @@ export const declaration = billModule(3101, {
         kind: 310103,
         from: 3001,
         leftBy: [3101],
-        with: ['rates', 'sums', 'fee'],
+        with: ['cost', 'sums', 'fee'],
         menu: '生成报关',
       },
       { kind: 310105, from: 501 },

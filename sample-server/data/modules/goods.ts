@@ -115,40 +115,58 @@ export function partOf(row: Row, quantity: number): Row {
   }
 }
 
-const boxesPerCarton = 500
-const customsOfBoxes = {
+/** By which is counted what some goods need: their boxes, or one of their parts. */
+export const packingGuid = (guidOfGoods: unknown, part = '-box') => `${guidOfGoods}${part}`
+
+/** The goods that need it, and which of their parts it is. */
+export const splitPackingGuid = (guid: unknown) => /^(.+)(-box|-part\d+)$/.exec(`${guid}`)?.slice(1)
+
+const endOfBoxes = '-BOX'
+const isBox = ({ goodscode }: Row) => `${goodscode}`.endsWith(endOfBoxes)
+
+/** The printed boxes that goods are sold in, as a product would be described. */
+const boxOf = ({ goodscode, goodscname, goodsename }: Row): Row => ({
+  goodscode: `${goodscode}${endOfBoxes}`,
+  goodscname: `${goodscname}彩盒`,
+  goodsename: `${goodsename} Gift Box`,
+  goodsunit: 'PC',
+  costprice: 0.9,
+  packagenum: 500,
+  netweight: 20,
+  grossweight: 21,
   hscode: '4819200000',
   hsname: '彩盒',
   hsename: 'Gift Box',
   hsunit: 'PC',
-}
+})
 
-/** By which the boxes are counted that some goods need. */
-export const packingGuid = (guidOfGoods: unknown) => `${guidOfGoods}-box`
-
-/** The printed boxes that the pieces of the goods are sold in. They need none themselves. */
-export function toPacking(row: Row): Row {
-  if (`${row.goodscode}`.endsWith('-BOX')) return row
-  const quantity = round(piecesOf(row), 0)
-  const cartons = quantity / boxesPerCarton
-  const [price, cartonnetweight, cartonweight] = [0.9, 20, 21]
-  const none = { specno: '', specguid: '', goodsspec: '', color: '', __product_image_url: '' }
+/** So much of an article as the pieces of some goods need. Of these it keeps whom it is for. */
+function neededFor(row: Row, article: Row, ratio: unknown = 1): Row {
+  const quantity = round(piecesOf(row) * Number(ratio), 0)
+  const [price = 0, packagenum = 0, cartonnetweight = 0, cartonweight = 0] = names(
+    'costprice packagenum netweight grossweight',
+  ).map((column) => Number(article[column] ?? 0))
+  const cartons = packagenum ? quantity / packagenum : 0
+  const customs = Object.keys(row).filter(isOfCustoms)
   return {
     ...row,
-    ...none,
-    productid: 0,
-    specid: 0,
-    recguid: packingGuid(row.recguid),
-    goodscode: `${row.goodscode}-BOX`,
-    goodscname: `${row.goodscname}彩盒`,
-    goodsename: `${row.goodsename} Gift Box`,
+    productid: article.productid ?? 0,
+    specid: article.productspecid ?? 0,
+    specguid: article.recguid ?? '',
+    goodscode: article.goodscode,
+    specno: article.specno ?? '',
+    goodscname: article.goodscname,
+    goodsename: article.goodsename ?? '',
+    goodsspec: article.goodsspec ?? '',
+    color: article.color ?? '',
+    __product_image_url: article.__product_image_url ?? '',
     goodsnum: quantity,
-    goodsunit: 'PC',
-    stdunit: 'PC',
+    goodsunit: article.goodsunit,
+    stdunit: article.goodsunit,
     price,
     costprice: price,
     amount: round(quantity * price, 2),
-    packagenum: boxesPerCarton,
+    packagenum,
     cartonnetweight,
     cartonweight,
     cartonbulk: carton.volume,
@@ -158,21 +176,35 @@ export function toPacking(row: Row): Row {
     goodsbulk: round(Math.ceil(cartons) * carton.volume, 3),
     stdnum: quantity,
     unitrate: 1,
-    ...customsOfBoxes,
-    // Some bills have other names for the same.
-    ...takeOver(customsOfBoxes, Object.keys(row)),
+    ...takeOver(article, [...customsFields, ...customs]),
   }
 }
 
+/** The boxes of the goods, which need none themselves. */
+export const toBoxes = (row: Row, ratio?: unknown): Row =>
+  isBox(row) ? row : { ...neededFor(row, boxOf(row), ratio), recguid: packingGuid(row.recguid) }
+
+/** What the pieces of the goods need besides: the parts that their specification lists, or at least their boxes. */
+export function toPacking(row: Row, parts: Row[] = []): Row[] {
+  if (isBox(row) || !parts.length) return [toBoxes(row)]
+  return parts.map((part) =>
+    isBox(part)
+      ? toBoxes(row, part.partsratio)
+      : {
+          ...neededFor(row, part, part.partsratio),
+          recguid: packingGuid(row.recguid, `-part${part.id}`),
+        },
+  )
+}
+
 const customsFields = names('hscode hsname hsename hsunit addtaxrate drawbackrate')
+const isOfCustoms = (column: string) => !!sameColumn(column, (name) => customsFields.includes(name))
 
 /**
  * What its specification tells of a row of goods that knows neither cost nor HS code: who may not see costs can't send them,
  * and not every bill knows of the customs.
  */
 export function lackingIn(row: Row, specification: Row, columns: string[]): Row {
-  const isOfCustoms = (column: string) =>
-    !!sameColumn(column, (name) => customsFields.includes(name))
   const hasCode = row.hscode || row.cdhsno || row.hsno
   const lacks = (column: string) =>
     column === 'costprice' ? !row.costprice : !hasCode && isOfCustoms(column)

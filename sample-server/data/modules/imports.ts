@@ -2,7 +2,8 @@ import type { Text } from '../../texts.ts'
 import type { Row } from '../forms/form.ts'
 import type { ModuleId } from './catalogue.ts'
 
-export type InPlace = (goods: Row) => Row | Row[]
+/** It is told which parts the specification of the goods lists. */
+export type InPlace = (goods: Row, parts?: Row[]) => Row | Row[]
 
 /** What a bill can take over from other records: those of a module, or the rows below them. */
 export interface Import {
@@ -25,12 +26,14 @@ export interface Import {
    */
   fields?: Record<string, string>
   goods?: Record<string, string>
+  /** What the goods that come tell of their bill. */
+  toldByGoods?: (goods: Row[]) => Row
   /** Fields of the head that stay as they are although both know them. */
   except?: string
   /** Of the goods comes what they cost the company, and not what others pay: the bill works out its price. */
   isBought?: true
   /** What else goes along with the head. */
-  with?: ('cost' | 'rates' | 'sums' | 'fee' | 'files')[]
+  with?: ('cost' | 'sums' | 'fee' | 'files')[]
   /** Only as many of the goods as the bills of these modules have left. */
   leftBy?: ModuleId[]
   /** What comes in place of each row of goods. It needs a guid of its own, by which it is counted. */

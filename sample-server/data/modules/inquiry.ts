@@ -39,7 +39,7 @@ const offeredFields = [
     'providername goodscode! specno goodscname goodsspec goodsUnit! unitrate goodsNum! price! moneykind remark',
     {
       providername: ['供应商', 'Supplier', 'text', { is_readonly: true }],
-      unitrate: ['换算率', 'Pieces per unit', 'decimal', { precision: 6 }],
+      unitrate: ['每单位件数', 'Pieces per unit', 'decimal', { precision: 6 }],
       moneykind: ['币种', 'Currency', 'DictCurrency', { is_readonly: true }],
       remark: ['备注', 'Remarks', 'text', { length: 500 }],
     },

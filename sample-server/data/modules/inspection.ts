@@ -73,7 +73,12 @@ export const inspection = billModule(2400, {
         from: 2000,
         event: 240003,
         goods: inspectedUnit,
-        fields: { supplyername: 'factoryname', stockno: 'produceno' },
+        fields: {
+          supplyername: 'factoryname',
+          _supplyername: 'custid',
+          supplyerid: 'custid',
+          stockno: 'produceno',
+        },
       },
       { kind: 240017, from: 2400 },
     ],

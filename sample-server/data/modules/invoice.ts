@@ -1,8 +1,10 @@
 import type { Row } from '../forms/form.ts'
 import { ownMoney } from '../forms/vocabulary.ts'
+import { supplierPartner } from '../partners.ts'
 import { billModule, type Part } from './bill.ts'
-import { round, sumOf } from './goods.ts'
-import { attachments, costs, makeCosts, table } from './parts.ts'
+import { productOf, round, sumOf } from './goods.ts'
+import { same } from './imports.ts'
+import { attachments, supplierCosts, table } from './parts.ts'
 import { after, dateAfter, today } from './sample-bills.ts'
 import { contractWords } from './shipping.ts'
 
@@ -95,12 +97,17 @@ const fees = table('fee', {
 })
 
 const income: Part = (bill) => ({
-  ...costs(bill),
+  ...supplierCosts(bill),
   name: 'income',
   caption: { zh: '收益', en: 'Income' },
-  // No fees come with it.
-  rows: (notice) => makeCosts(notice, bill.goodsOf(notice)),
 })
+
+/** Whoever has supplied all of the goods. */
+function factoryOf(goods: Row[]): Row {
+  const [supplier, ...others] = new Set(goods.map((row) => productOf(row)?.supplierId ?? 0))
+  const signfactoryname = others.length || !supplier ? '' : supplierPartner(supplier)?.name
+  return { signfactoryname }
+}
 
 /** Suppliers invoice what has been declared to the customs. */
 export const invoice = billModule(3103, {
@@ -143,6 +150,8 @@ export const invoice = billModule(3103, {
         isBought: true,
         leftBy: [3103],
         except: 'linker linkemail moneykind exchangerate rmbrate usdrate remark',
+        fields: same('signfactoryname'),
+        toldByGoods: factoryOf,
       },
       { kind: 310305, from: 501 },
       { kind: 310309, from: 100, ofSuppliers: true },

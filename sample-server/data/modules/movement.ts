@@ -105,7 +105,7 @@ export const movement = billModule(6351, {
       num: ['调拨数量', 'To move', 'decimal'],
       // What can be moved is counted in pieces.
       goodsunit: ['单位', 'Unit', 'DictNumUnt', fixed],
-      unitrate: ['换算率', 'Pieces per unit', 'decimal', { is_visible: false }],
+      unitrate: ['每单位件数', 'Pieces per unit', 'decimal', { is_visible: false }],
       amount: ['库存数量', 'In stock', 'decimal', fixed],
       allownum: ['可调拨数量', 'Can be moved', 'decimal', fixed],
       instorageid: ['原仓库', 'From warehouse', 'DictStorage', fixed],

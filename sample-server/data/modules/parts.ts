@@ -72,7 +72,10 @@ export const costs: Part = ({ moduleId, goodsOf }) =>
     master: 'contractid',
     structure: { catalog_id: moduleId * 100 + 31 },
     path: 'common/cost',
-    rows: (bill) => makeCosts(bill, goodsOf(bill), makeFees(bill)),
+    rows(bill) {
+      const goods = goodsOf(bill)
+      return makeCosts(bill, goods, { feeRows: makeFees(bill, goods), commrate: 3 })
+    },
   })
 
 export const income: Part = ({ moduleId }) =>
@@ -82,7 +85,7 @@ export const income: Part = ({ moduleId }) =>
 
 const feeWords: OwnWords = { remark: ['备注', 'Remarks', 'text', { length: 200 }] }
 
-export const fees: Part = ({ moduleId }) =>
+export const fees: Part = ({ moduleId, goodsOf }) =>
   formGroup(
     'fee',
     { zh: '费用', en: 'Fees' },
@@ -100,9 +103,17 @@ export const fees: Part = ({ moduleId }) =>
       },
       structure: { catalog_id: moduleId * 100 + 51 },
       path: 'common/fee',
-      rows: makeFees,
+      rows: (bill) => makeFees(bill, goodsOf(bill)),
     },
   )
+
+/** Suppliers are paid what their goods cost, without a commission or fees. */
+export const supplierCosts: Part = (bill) => ({
+  ...costs(bill),
+  rows: (head) => makeCosts(head, bill.goodsOf(head)),
+})
+
+export const supplierFees: Part = (bill) => ({ ...fees(bill), rows: () => [] })
 
 /** One card with the sums of the goods; its first two fields say whose it is. */
 export const sums: Part = ({ moduleId, goodsOf }) =>
@@ -137,10 +148,14 @@ export const sums: Part = ({ moduleId, goodsOf }) =>
     },
   )
 
-export function makeCosts(head: Row, goods: Row[], feeRows: Row[] = []): Row[] {
+function makeCosts(
+  head: Row,
+  goods: Row[],
+  { feeRows = [], commrate = 0 }: { feeRows?: Row[]; commrate?: number } = {},
+): Row[] {
   const productsum = sumOf(goods, 'amount')
   const contractfeesum = sumOf(feeRows, 'amount')
-  const commamt = round((productsum + contractfeesum) * 0.03, 2)
+  const commamt = round(((productsum + contractfeesum) * commrate) / 100, 2)
   return [
     {
       id: head.id,
@@ -152,7 +167,7 @@ export function makeCosts(head: Row, goods: Row[], feeRows: Row[] = []): Row[] {
       discountrate: 0,
       discountamt: 0,
       calcommtype: 0,
-      commrate: 3,
+      commrate,
       commamt,
       commmoneyone: 0,
       commmoneytwo: 0,
@@ -162,15 +177,17 @@ export function makeCosts(head: Row, goods: Row[], feeRows: Row[] = []): Row[] {
   ]
 }
 
-function makeFees(head: Row): Row[] {
-  const random = new Random(Number(head.id) * 17)
+/** What follows from a contract has its fees. */
+function makeFees(head: Row, [first]: Row[]): Row[] {
+  const contractid = Number(first?.salecontractid ?? head.id)
+  const random = new Random(contractid * 17)
   return ['301', '302'].slice(0, random.between(0, 2)).map((chargetype, index) => ({
     id: Number(head.id) * 10 + index,
     mainid: head.id,
-    contractid: head.id,
+    contractid,
     recguid: `fee-${head.id}-${index}`,
     chargetype,
-    contractno: head.contractno ?? head.quotedno,
+    contractno: head.contractno ?? head.salecontractno ?? head.quotedno,
     moneykind: head.moneykindid ?? head.moneykind,
     amount: random.between(8, 60) * 10,
     remark: '',

@@ -5,6 +5,7 @@ import { round } from './goods.ts'
 import type { Box } from './module.ts'
 import { attachments, table } from './parts.ts'
 import { after } from './sample-bills.ts'
+import { settlement } from './settlement.ts'
 
 const registered = '1'
 const beingClaimed = '2'
@@ -79,6 +80,8 @@ const apportioned = table('apportiondetail', {
       : [],
 })
 
+const netAmountOf = (settled: Row) => settlement.tables.cost?.(settled)[0]?.contractamt
+
 /** Customers pay what has been settled. */
 export const payIn = billModule(3201, {
   caption: { zh: '收款', en: 'Receipt' },
@@ -121,5 +124,5 @@ export const payIn = billModule(3201, {
     }),
   },
   bills: after(3102, { days: 15 }),
-  values: ({ source }) => ({ shouhuimoney: source.invoicemoney, bankname: '甬江银行' }),
+  values: ({ source }) => ({ shouhuimoney: netAmountOf(source), bankname: '甬江银行' }),
 })

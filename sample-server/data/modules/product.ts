@@ -126,6 +126,31 @@ export function withProduct(spec: Row, product: Row): Row {
   return Object.fromEntries([...common, ...own])
 }
 
+/** The parts of the specification that goods are of. Those from the range say of themselves what their product does. */
+export function partsOf(products: Records, { productid, specguid }: Row): Row[] {
+  const owner = products.find(Number(productid))
+  const parts = owner ? products.rowsOf('parts', owner) : []
+  return parts
+    .filter(({ recguid }) => recguid === specguid)
+    .map(({ id, partsspecid, partsratio, partsunit, partsname, goodscode, specno }) => ({
+      goodscode,
+      specno,
+      ...(partsspecid ? findSpecification(products, partsspecid) : {}),
+      goodscname: partsname,
+      goodsunit: partsunit,
+      partsratio,
+      id,
+    }))
+}
+
+function findSpecification(products: Records, id: unknown): Row {
+  for (const product of products.all) {
+    const spec = products.rowsOf('spec', product).find(({ productspecid }) => productspecid === id)
+    if (spec) return withProduct(spec, product)
+  }
+  return {}
+}
+
 /** What is printed on the boxes, by the numbers of the specifications. */
 export const barcodesOf = (products: Records) =>
   new Map(
@@ -267,11 +292,12 @@ export const product = defineModule(501, {
               master: 'productid',
               structure: { catalog_id: 5011101 },
               request: { product_id: 'integer' },
-              rows: ({ productid, productspecid }) => [
+              rows: ({ productid, productspecid, goodscode }) => [
                 {
                   id: Number(productid) * 10,
                   productid,
                   recguid: `spec-${productspecid}`,
+                  goodscode: `${goodscode}-BOX`,
                   partsname: '彩盒',
                   partsratio: 1,
                   partsunit: 'PC',

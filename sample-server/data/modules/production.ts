@@ -1,5 +1,8 @@
+import { company } from '../company.ts'
 import { ownMoney } from '../forms/vocabulary.ts'
+import { supplierPartner } from '../partners.ts'
 import { billModule } from './bill.ts'
+import { productOf } from './goods.ts'
 import { plannedByTask, soldGoods, suppliedBy, type Import } from './imports.ts'
 import { attachments } from './parts.ts'
 import { after } from './sample-bills.ts'
@@ -46,6 +49,8 @@ export const production = billModule(2000, {
   },
   parts: [attachments()],
   settings: {
+    // What the company makes itself has no supplier.
+    forUser: ({ producetype, factoryid }) => (Number(producetype) ? { custid: factoryid } : {}),
     tasks: [
       {
         id: 9,
@@ -69,10 +74,15 @@ export const production = billModule(2000, {
     ],
   },
   bills: after(1801, { days: 6, isInternal: true, when: ({ tasktype }) => tasktype === 1 }),
-  values: ({ id }) => ({
-    producetype: id % 2,
-    billtype: 1,
-    factoryname: id % 2 ? '宁波永盛五金厂' : '岚栩实业',
-    chtimes: 0,
-  }),
+  values({ id }, [row = {}]) {
+    const producetype = id % 2
+    const factory = producetype ? supplierPartner(productOf(row)?.supplierId ?? 1) : undefined
+    return {
+      producetype,
+      billtype: 1,
+      factoryid: factory?.id ?? company.id,
+      factoryname: factory?.name ?? company.name.zh,
+      chtimes: 0,
+    }
+  },
 })

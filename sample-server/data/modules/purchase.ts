@@ -2,7 +2,7 @@ import { ownMoney, supplier } from '../forms/vocabulary.ts'
 import { billModule } from './bill.ts'
 import { toPacking } from './goods.ts'
 import { plannedByTask, soldGoods, suppliedBy, type Import } from './imports.ts'
-import { attachments, costs, fees } from './parts.ts'
+import { attachments, supplierCosts, supplierFees } from './parts.ts'
 import { after } from './sample-bills.ts'
 
 /** What has been sold, or is to be done, is bought at another price and from somebody else. */
@@ -44,7 +44,7 @@ export const purchase = billModule(2101, {
     fields:
       'contractid contractno contractproductid hscode hsname hsename hsunit addtaxrate drawbackrate',
   },
-  parts: [costs, fees, attachments()],
+  parts: [supplierCosts, supplierFees, attachments()],
   settings: {
     removalFields: ['signdate'],
     tasks: [

@@ -6,7 +6,7 @@ import { findPartner, supplierPartner, type Partner } from '../partners.ts'
 import { Random } from '../random.ts'
 import { formatDateTime } from '../../texts.ts'
 import type { ModuleId } from './catalogue.ts'
-import { makeLines, productOf, toGoods, toPacking, type Line } from './goods.ts'
+import { makeLines, productOf, toBoxes, toGoods, type Line } from './goods.ts'
 import type { InPlace } from './imports.ts'
 import { moduleOf } from './module.ts'
 
@@ -86,7 +86,7 @@ export const series =
       const rate = rateOf(partner)
       const goods = () => {
         const rows = (lines?.(id, rate) ?? makeLines({ id, rate, seed: moduleId })).map(toGoods)
-        return withPacking ? [...rows, ...rows.map(toPacking)] : rows
+        return withPacking ? [...rows, ...rows.map((row) => toBoxes(row))] : rows
       }
       return { id, random, createdAt, partner, rate, source: {}, goods, isStory }
     })
@@ -127,7 +127,7 @@ export const after =
         const createdAt = madeAt + days * day
         const isStory = story.has(source)
         if (createdAt > Date.now() || (madeAt < firstFollowedDay && !isStory)) return []
-        const rows = inPlace ? goodsOf(source).flatMap<Row>(inPlace) : goodsOf(source)
+        const rows = inPlace ? goodsOf(source).flatMap<Row>((row) => inPlace(row)) : goodsOf(source)
         const draft = {
           source,
           isStory,
@@ -136,7 +136,7 @@ export const after =
           goods: () => rows,
         }
         if (packingAfter !== undefined && createdAt + packingAfter * day <= Date.now()) {
-          return [draft, { ...draft, goods: () => rows.map(toPacking) }]
+          return [draft, { ...draft, goods: () => rows.map((row) => toBoxes(row)) }]
         }
         if (!perSupplier) return [draft]
         return [...new Set(rows.map(supplierOf))].map((supplierId) => ({

@@ -26,7 +26,7 @@ export const settlement = billModule(3102, {
         kind: 310203,
         from: 3001,
         leftBy: [3102],
-        with: ['rates', 'sums', 'fee'],
+        with: ['cost', 'sums', 'fee'],
         menu: '生成结汇',
       },
       { kind: 310204, from: 501 },

@@ -21,7 +21,7 @@ export const shipment = billModule(3001, {
   settings: {
     imports: [
       { ...shippedGoods, kind: 300101, menu: '安排出运' },
-      { kind: 300102, from: 3000, leftBy: [3001], with: ['rates', 'fee'] },
+      { kind: 300102, from: 3000, leftBy: [3001], with: ['cost', 'fee'] },
       { kind: 300103, from: 501 },
       {
         kind: 300109,

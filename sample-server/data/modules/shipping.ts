@@ -20,7 +20,7 @@ export const shippedGoods = {
   from: 1700,
   goods: contractOfGoods,
   leftBy: [3000, 3001],
-  with: ['rates', 'fee'],
+  with: ['cost', 'fee'],
 } satisfies Partial<Import>
 
 export const contractOf = (_row: Row, bill: Row, { contractid }: Row) => ({

@@ -8,6 +8,8 @@ import customer from '@/modules/customer'
 import product from '@/modules/product'
 import sale from '@/modules/sale'
 import { overlay } from '@/ui/overlay'
+import { customer as customersOfServer } from '../../../sample-server/data/modules/customer.ts'
+import { product as productsOfServer } from '../../../sample-server/data/modules/product.ts'
 import { sale as contractsOfServer } from '../../../sample-server/data/modules/sale.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import { isInBox, parseListBox, type ListBox } from '../model/list-boxes'
@@ -388,6 +390,46 @@ test('a customer stays among those of his type, though his row may not tell it',
   expect(columnOf(page, 'id')).toContain(id)
   page.rows.onRowsChanged([id], { rows: [{ id, grouptype: '1' }] })
   expect(columnOf(page, 'id')).not.toContain(id)
+})
+
+test.each([
+  {
+    name: 'a customer',
+    module: customer,
+    records: customersOfServer,
+    place: '批发商',
+    values: { grouptype: '1' },
+  },
+  {
+    name: 'a product',
+    module: product,
+    records: productsOfServer,
+    place: { typeKind: 1, level: 1, productTypeId: 1 },
+    values: { typeid: '2' },
+  },
+])('$name of another type leaves the list of the former one', async (filed) => {
+  const { module, records, place, values } = filed
+  await signIn()
+  const key = currentSession().preferenceKey(module.module_id, 'box_select')
+  if (typeof place === 'object') await preferences.set(key, JSON.stringify(place))
+  const page = await openList(module)
+  if (typeof place === 'string') await chooseBox(page, place)
+  await preferences.remove(key)
+  const { rows } = page
+  const [row = {}] = rows.list.rows
+  const id = Number(row[module.fields.id])
+  const stored = server.store.recordsOf(records)
+  const former = { ...stored.find(id) }
+  stored.put({ ...former, ...values })
+  rows.onRecordSaved(id, values)
+  await vi.waitFor(() => expect(rows.has(id)).toBe(false))
+  // The page of the record tells once more what the server has made of it.
+  rows.onRecordSaved(id, { ...former, ...values })
+  await vi.waitFor(() => expect(rows.list.loading).toBeUndefined())
+  expect(rows.has(id)).toBe(false)
+  stored.put({ ...former })
+  rows.onRecordSaved(id, former)
+  await vi.waitFor(() => expect(rows.has(id)).toBe(true))
 })
 
 test('a deleted customer leaves the list, which stays where the user has got', async () => {

@@ -63,6 +63,8 @@ export class BillRows extends Model implements ListBelow {
   protected readonly deletableStatus: string = '0'
   /** The statuses of what lies in the trash, and is deleted for good. */
   protected readonly trashStatuses: readonly string[] = [IN_TRASH]
+  /** The fields by which lists are divided. */
+  protected readonly filedBy: readonly string[] = []
   protected readonly session = currentSession()
   /** Those that were here and belong here no longer, as they were shown last. */
   private readonly gone = new Map<number, JsonMap>()
@@ -290,8 +292,8 @@ export class BillRows extends Model implements ListBelow {
     const known = this.list.findRow(id)
     if (known) {
       this.putValues(id, values)
-      // Only the server knows whether the user still sees what he has handed to somebody else.
-      if (this.isHandedOver(known, values)) void this.list.refresh()
+      // Only the server knows whether the user still sees what he has filed elsewhere or handed to somebody else.
+      if (this.hasOtherPlace(known, values)) void this.list.refresh()
       return
     }
     // Whoever goes on with a record that has left doesn't bring it back.
@@ -301,10 +303,13 @@ export class BillRows extends Model implements ListBelow {
     else if (isHere === undefined) void this.list.refresh()
   }
 
-  private isHandedOver(known: JsonMap, values: JsonMap) {
+  private hasOtherPlace(known: JsonMap, values: JsonMap) {
     const { op_code } = this.model.module.fields
-    const [former, owner] = [known, values].map((row) => textOf(row[op_code]))
-    return !!former && !!owner && !equalsIgnoringCase(former, owner)
+    const isOther = (name: string) => {
+      const [former, present] = [known, values].map((row) => textOf(row[name]))
+      return !!present && !equalsIgnoringCase(former, present)
+    }
+    return (!!known[op_code] && isOther(op_code)) || this.filedBy.some(isOther)
   }
 
   has(id: number) {

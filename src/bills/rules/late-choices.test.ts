@@ -1,9 +1,14 @@
 import { expect, test, vi } from 'vitest'
 import { login, startSignedInSession } from '@/core/session'
+import { dictionaryCache } from '@/dict/dictionary-cache'
 import feedback from '@/modules/asking/inquiry-feedback'
+import inspection from '@/modules/inspection'
 import sale from '@/modules/sale'
+import task from '@/modules/task'
 import { pages } from '@/ui/page-stack/pages'
 import { inquiry as inquiryData } from '../../../sample-server/data/modules/inquiry.ts'
+import { purchase as purchaseData } from '../../../sample-server/data/modules/purchase.ts'
+import { sale as saleData } from '../../../sample-server/data/modules/sale.ts'
 import { partOf } from '../../../tests/unit/bill-parts.ts'
 import {
   addGoods,
@@ -57,6 +62,37 @@ test('a contact that is taken out while his data come leaves no address behind',
   tellAddress()
   await head.settle()
   expect([head.data.linker, head.data.linkemail]).toEqual([undefined, undefined])
+})
+
+test.each([
+  {
+    name: 'an inspection',
+    module: inspection,
+    importKind: 240011,
+    orders: purchaseData,
+    phone: 'linktel',
+  },
+  { name: 'a task', module: task, importKind: 180104, orders: saleData, phone: 'telno' },
+])('the contact that $name has from an order brings his phone when he is chosen', async (bill) => {
+  const { module, importKind, orders, phone } = bill
+  const order = server.store
+    .recordsOf(orders)
+    .heads.findLast(({ execstatus }) => execstatus === '1')
+  const source = { importKind, ids: [`${order?.id}`] }
+  const { head } = await editBill(module, -1, { source })
+  const linker = fieldOf(head, 'linker')
+  const { value, dictionary, parentFilter } = linker
+  expect([value, head.data[phone]]).toEqual([order?.linker, undefined])
+  const contacts =
+    dictionary &&
+    (await dictionaryCache().fetchDictionaryPage(dictionary, { filterValue: parentFilter.value }))
+  const chosen = contacts?.filter((one) => one.value === value) ?? []
+  linker.applyDictionarySelection(chosen)
+  expect(head.data[phone]).toMatch(/\d{5}/)
+  // Whoever only looks at him changes nothing.
+  type(head, { [phone]: 'in the evening' })
+  linker.applyDictionarySelection(chosen)
+  expect(head.data[phone]).toBe('in the evening')
 })
 
 test('goods get the data of their product, also if the user types a specification before these come', async () => {

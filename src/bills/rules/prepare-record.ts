@@ -12,11 +12,15 @@ import { setUpFields } from '../model/field-setups'
 /** Makes a record ready for the user: whatever is done here counts as no change of his. */
 export async function prepareRecord(
   row: RecordRowModel,
-  { fields = {}, presets = {}, firstEntries = [], numbers = {}, prepare }: EditRules,
+  { fields = {}, presets = {}, firstEntries = [], numbers = {}, rules = {}, prepare }: EditRules,
   place: RecordPlace,
 ) {
   setUpFields(row, fields)
   for (const [name, source] of Object.entries(numbers)) numberField(row, name, source)
+  for (const [name, { fill, bring }] of Object.entries(rules)) {
+    const field = fill || bring ? row.findFormField(name) : undefined
+    if (field) field.filledFields = { ...fill, ...bring }
+  }
   await row.loadRowDictionaries()
   await prepare?.(row, place)
   // It can have named other dictionaries.

@@ -70,6 +70,8 @@ export class FormField {
   dictionaryItemProvider: (() => readonly DictionaryItem[]) | undefined
   /** The page's own way to choose, in place of the editor's. */
   openPicker: (() => void) | undefined
+  /** Other fields, with the columns of the chosen entry that they take. */
+  filledFields: Readonly<Record<string, string>> = {}
   /** A button beside the input, where a page has a second way to fill the field. */
   sideAction: { title: string; run: () => unknown } | undefined
   /** A CSS colour. */
@@ -427,10 +429,19 @@ export class FormField {
     const kept = this.keepsKeys ? keys : captions
     const others = this.keyFields
     const isSame = kept === this.keys && keys === this.chosenKeys
-    if (isSame && ![this, ...others].some(({ isIncomplete }) => isIncomplete)) return
+    const isIncomplete = [this, ...others].some((field) => field.isIncomplete)
+    if (isSame && !isIncomplete && !this.lacksColumnsOf(items[0])) return
     this.assign(kept || undefined)
     for (const field of others) field.assign(convertFieldValue(field.definition, keys))
     this.announceEntry(items[0], others)
+  }
+
+  /** Whoever has written its name, such as an import, may not have known what else belongs to the entry. */
+  private lacksColumnsOf(item: DictionaryItem | undefined) {
+    return Object.entries(this.filledFields).some(([name, column]) => {
+      const field = this.row.findFormField(name)
+      return !!field && !field.value && !!item?.extra?.[column]
+    })
   }
 
   toggleStrictMatch() {

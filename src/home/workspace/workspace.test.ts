@@ -141,7 +141,7 @@ it('warnings come two by two, each once', async () => {
   server.requests.splice(0)
   // The next turn may come before the answer.
   await Promise.all([1, 2, 3, 4].map(() => warnings.loadMore()))
-  expect(warnings.items.map(({ id }) => id)).toEqual([1, 2, 3, 4, 6, 7])
+  expect(warnings.items.map(({ id }) => id)).toEqual([1, 2, 3, 4, 5, 6, 7])
   expect(asked()).toHaveLength(3)
   // Rows that move on to the next page meanwhile come again.
   const result = [{ id: 1 }, { id: 2 }]

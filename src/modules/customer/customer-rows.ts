@@ -14,6 +14,7 @@ const publicTag: BillTag = { caption: 'customer.public', colour: 'blue' }
 export class CustomerRows extends BillRows {
   override readonly picture = { initials: true, round: true, size: 36 }
   protected override readonly keepsDeleted = false
+  protected override readonly filedBy = ['grouptype']
   /** What the list shows; for a single customer, the list that he was opened from. */
   place = (): CustomerPlace | undefined => {
     const { opener } = this.options

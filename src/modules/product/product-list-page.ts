@@ -108,7 +108,10 @@ export class ProductListPage extends BillListPage {
   protected override belongs(row: JsonMap) {
     const { folder } = this.folders
     if (isBox(folder)) return this.rows.has(Number(row.productid))
-    return folder?.typeKind === 'tkAudit' ? undefined : super.belongs(row)
+    // Another folder may lie below this one.
+    const isElsewhere =
+      !!folder?.productTypeId && !!row.typeid && Number(row.typeid) !== folder.productTypeId
+    return isElsewhere || folder?.typeKind === 'tkAudit' ? undefined : super.belongs(row)
   }
 
   protected override createFilters(): ListFilter[] {

@@ -11,6 +11,7 @@ export class ProductRows extends BillRows {
   override readonly picture = {}
   protected override readonly keepsDeleted = false
   protected override readonly trashStatuses = ['1', '2']
+  protected override readonly filedBy = ['typeid']
   /** The folder or box that the list shows; for a single product, the list that it was opened from. */
   folder = (): ProductType | undefined => {
     const { opener } = this.options

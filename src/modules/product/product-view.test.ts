@@ -6,6 +6,7 @@ import { makeRoot, type TypeKind } from '@/dict/product-types/product-type'
 import { ProductTypeTree } from '@/dict/product-types/product-type-tree'
 import type { Bill } from '@/bills/model/bill'
 import { BillEditRouteArgs, BillViewRouteArgs } from '@/bills/model/route-args'
+import { product as productData } from '../../../sample-server/data/modules/product.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import product from '.'
 import { ProductActions } from './product-actions'
@@ -178,6 +179,8 @@ test.each<[string, TypeKind | undefined, JsonMap]>([
   // The number of a search is that of no folder.
   const folder = kind && { ...makeRoot(kind, ''), productTypeId: kind === 'tkQuery' ? 9 : 0 }
   const actions = new ProductActions({ productid: 1, status: '0' }, folder, listener, !kind)
+  const products = server.store.recordsOf(productData)
+  products.put({ ...products.find(1), typeid: 1 })
   const entries = await actions.load()
   await entries.find(({ title }) => title === 'file.transfer_directory')?.action?.()
   await vi.waitFor(() => expect(listener.onRowsChanged).toHaveBeenCalledWith([1], change))
