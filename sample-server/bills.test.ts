@@ -326,7 +326,7 @@ describe('saving', () => {
     for (const shown of printed) expect(text).toContain(shown)
     expect(text).toContain(Object.values(offered).join('</td><td>'))
     // Customers get it.
-    expect(text).not.toMatch(/cost/i)
+    expect(text).not.toMatch(/cost|<td>false/i)
   })
 
   test('a deleted draft lies in the trash until that is emptied', async () => {

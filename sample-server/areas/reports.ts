@@ -41,9 +41,9 @@ export default (store: Store): Area => {
     const dictionary = store.dictionaries.find(({ name }) => name === dict_name)
     if (!dictionary) return `${value ?? ''}`
     const [key, shown] = [dictionary.keyField.toLowerCase(), dictionary.valueField.toLowerCase()]
-    const entry =
-      dictionary.savesKeys && dictionary.rows().find((row) => `${row[key]}` === `${value}`)
-    const text = `${(entry && entry[shown]) ?? value ?? ''}`.replace(/^\w+\|/, '')
+    const rows = dictionary.savesKeys ? dictionary.rows() : []
+    const entry = rows.find((row) => `${row[key]}` === `${value}`)
+    const text = `${entry?.[shown] ?? value ?? ''}`.replace(/^\w+\|/, '')
     return languagePack.find(({ zh }) => zh === text)?.[language] ?? text
   }
 

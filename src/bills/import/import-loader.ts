@@ -1,7 +1,6 @@
-import { isTrue, textOf, type JsonMap } from '@/core/json'
+import { textOf, type JsonMap } from '@/core/json'
 import type { UserSession } from '@/core/session'
 import { Bill } from '../model/bill'
-import { BillBlock } from '../model/bill-block'
 import { withPlainGuids } from '../model/plain-guids'
 import { loadImportFields, loadImportInterface } from './definitions'
 import type { ImportDetail } from '../model/import-scheme'
@@ -20,6 +19,7 @@ import {
   type ImportRequest,
   type ImportTable,
 } from './source-rows'
+import { addUpTotals, bringsTypedTotals } from './typed-totals'
 
 /** Gets everything that an import needs, before it changes anything. */
 export class ImportLoader {
@@ -55,13 +55,13 @@ export class ImportLoader {
     const isAgreed = !!goods && this.isFilled && !this.isForOthers(node)
     const below = this.sources.findMissing(node, rows, this.bill, { isKnown })
     const isWhole = !hasGoods(this.bill) && (await this.isWhole(node))
-    return { ...node, below: isWhole ? below : below.map(addUp), isKept: isKnown || isAgreed }
+    return { ...node, below: isWhole ? below : below.map(addUpTotals), isKept: isKnown || isAgreed }
   }
 
   /** Whether all goods of the record come, if that matters. */
   private async isWhole(records: ImportNode) {
     const child = getMainTableNode(records.detail)
-    if (!this.rowIds.length || !child || !records.below.some(isTyped)) return true
+    if (!this.rowIds.length || !child || !bringsTypedTotals(records)) return true
     return (await this.findAllRows(records, child)).length <= this.rowIds.length
   }
 
@@ -178,24 +178,6 @@ export async function loadSourceRows(
   const query = { import_detail_id, condition: { field_name, data } }
   const rows = await session.loadDataList('import/data', { data: query, ...options })
   return rows.map(withPlainGuids)
-}
-
-const findSwitch = ({ table, mappings }: ImportNode) => {
-  const name = table instanceof BillBlock ? table.kind.addsUpBy : undefined
-  return mappings.find(({ target }) => target === name)
-}
-
-/** Whether it brings sums that somebody has written for all goods of the record. */
-function isTyped(part: ImportNode) {
-  const [sums] = part.rows
-  const isAddedUp = findSwitch(part)
-  return !!sums && !!isAddedUp && !isTrue(isAddedUp.fixed ?? sums[isAddedUp.source])
-}
-
-/** They are wrong for some of these goods, and with others: then sums follow the goods. */
-function addUp(part: ImportNode): ImportNode {
-  const isAddedUp = findSwitch(part)
-  return isAddedUp && isTyped(part) ? { ...part, mappings: [{ ...isAddedUp, fixed: '1' }] } : part
 }
 
 /** Of the tables below a record, the one whose rows can be chosen. */

@@ -304,12 +304,10 @@ export class BillRows extends Model implements ListBelow {
   }
 
   private hasOtherPlace(known: JsonMap, values: JsonMap) {
-    const { op_code } = this.model.module.fields
-    const isOther = (name: string) => {
+    return [this.model.module.fields.op_code, ...this.filedBy].some((name) => {
       const [former, present] = [known, values].map((row) => textOf(row[name]))
-      return !!present && !equalsIgnoringCase(former, present)
-    }
-    return (!!known[op_code] && isOther(op_code)) || this.filedBy.some(isOther)
+      return !!former && !!present && !equalsIgnoringCase(former, present)
+    })
   }
 
   has(id: number) {

@@ -33,7 +33,9 @@ export const toSavedFlag = (value: unknown) => readFlag(textOf(value)) || '0'
 export function readTypedText(field: ValueKind, text: string): FieldValue {
   const isNumber = field.fieldType === 'ftInt' || field.fieldType === 'ftFloat'
   const isTyped = isNumber && !field.isFromDictionary
-  return convertFieldValue(field, isTyped ? parseNumberText(text) : text)
+  // Keyboards add blanks. Those in front of several lines are meant, and so are those that stand alone.
+  const typed = text.includes('\n') ? text : text.trim() || text
+  return convertFieldValue(field, isTyped ? parseNumberText(text) : typed)
 }
 
 /** What a field keeps of a value that it is given. */

@@ -204,6 +204,7 @@ describe('typing', () => {
     ['int', '70,000', 70000, undefined, '70000'],
     ['int', '1.5', 1, 'common.integer_required', '1.5'],
     ['int', '1,5', 1, 'common.integer_required', '1,5'],
+    ['text', ' 690 ', '690', undefined, '690'],
     ['text', '  ', '  ', undefined, '  '],
   ])('into %s: %j is kept as %s, with the message %s', (kind, typed, value, message, left) => {
     const field = make(kind, { required: true })

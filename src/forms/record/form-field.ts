@@ -430,18 +430,19 @@ export class FormField {
     const others = this.keyFields
     const isSame = kept === this.keys && keys === this.chosenKeys
     const isIncomplete = [this, ...others].some((field) => field.isIncomplete)
-    if (isSame && !isIncomplete && !this.lacksColumnsOf(items[0])) return
+    if (isSame && !isIncomplete) return this.fillLacking(items[0])
     this.assign(kept || undefined)
     for (const field of others) field.assign(convertFieldValue(field.definition, keys))
     this.announceEntry(items[0], others)
   }
 
   /** Whoever has written its name, such as an import, may not have known what else belongs to the entry. */
-  private lacksColumnsOf(item: DictionaryItem | undefined) {
-    return Object.entries(this.filledFields).some(([name, column]) => {
+  private fillLacking(item: DictionaryItem | undefined) {
+    for (const [name, column] of Object.entries(this.filledFields)) {
       const field = this.row.findFormField(name)
-      return !!field && !field.value && !!item?.extra?.[column]
-    })
+      const value = item?.extra?.[column]
+      if (value && field && !field.text) field.setFormFieldValue(value)
+    }
   }
 
   toggleStrictMatch() {

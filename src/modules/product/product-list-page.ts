@@ -107,10 +107,14 @@ export class ProductListPage extends BillListPage {
   /** What waits for its approval leaves with that. Into a box comes only what somebody puts there, and no copy of it. */
   protected override belongs(row: JsonMap) {
     const { folder } = this.folders
-    if (isBox(folder)) return this.rows.has(Number(row.productid))
+    const isHere = this.rows.has(Number(row.productid))
+    if (isBox(folder)) return isHere
     // Another folder may lie below this one.
     const isElsewhere =
-      !!folder?.productTypeId && !!row.typeid && Number(row.typeid) !== folder.productTypeId
+      !isHere &&
+      !!folder?.productTypeId &&
+      !!row.typeid &&
+      Number(row.typeid) !== folder.productTypeId
     return isElsewhere || folder?.typeKind === 'tkAudit' ? undefined : super.belongs(row)
   }
 

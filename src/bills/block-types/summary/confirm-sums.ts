@@ -69,19 +69,15 @@ function isSumOf(
   fields: readonly SumConditionField[],
   schemes: readonly SumScheme[],
 ) {
+  const rows = [...table.rows.values()]
   // What somebody has written in the summary is meant so.
-  const rows = [...table.rows.values()].map(({ data, loadedValues }) => [
-    data,
-    { ...data, ...Object.fromEntries(loadedValues) },
-  ])
+  if (rows.some((row) => row.fields.some((field) => field.isChangedByUser))) return true
   const groupings = schemes.map((scheme) => scheme.fields)
   if (!schemes.some(({ isDefault }) => isDefault)) groupings.push([])
   return groupings.some((groupedBy) => {
     const made = buildSummaryRows(goods, fields, groupedBy)
     const isThere = (wanted: JsonMap) =>
-      rows.some((versions) =>
-        fields.every((field) => versions.some((row) => isSame(field, row, wanted))),
-      )
+      rows.some(({ data }) => fields.every((field) => isSame(field, data, wanted)))
     return made.length === rows.length && made.every(isThere)
   })
 }

@@ -17,7 +17,6 @@ test.each([
   ['char', '3', '3'],
   ['datetime', undefined, null],
   ['nvarchar', undefined, ''],
-  ['nvarchar', ' 6900000029718 ', '6900000029718'],
 ])('a field of type %s that holds %j is saved as %j', (sys_type, value, saved) => {
   const row = new RecordRowModel(1, 1)
   const definitions = parseFieldDefinitions([{ field_name: 'x', sys_type, dict_name: 'DictX' }])

@@ -23,7 +23,7 @@ export function getFieldTypedValue({ fieldType, value }: FormField) {
     case 'ftBool':
       return toSavedFlag(value)
     default:
-      return value instanceof Uint8Array ? toBase64(value) : textOf(value).trim()
+      return value instanceof Uint8Array ? toBase64(value) : textOf(value)
   }
 }
 
@@ -32,7 +32,7 @@ export function toCustomField({ field_name: name, fieldType, value, assigned }: 
   if (value instanceof Uint8Array && value.length) return { name, value: toBase64(value) }
   if (fieldType === 'ftBool' && value !== undefined) return { name, value: toSavedFlag(value) }
   // A picture that was removed is an empty text, one that never was is null.
-  return { name, value: textOf(value).trim() || (fieldType === 'ftImage' && !assigned ? null : '') }
+  return { name, value: textOf(value) || (fieldType === 'ftImage' && !assigned ? null : '') }
 }
 
 /** The same in tables where one that was emptied is null, and no empty text. */
