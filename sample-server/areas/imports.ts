@@ -2,6 +2,7 @@ import { isUnderWay } from '../bills/follow-ups.ts'
 import { hiddenColumns, mayOpen, without } from '../bills/rights.ts'
 import { conditionsFields, fieldTypes, searchRecords } from '../bills/search.ts'
 import { call, existing, malformedField, type Area, type Body } from '../calls.ts'
+import { currencies } from '../data/currencies.ts'
 import { toDefinition } from '../data/forms/form.ts'
 import {
   importDetails,
@@ -35,24 +36,32 @@ const wholeAmounts: Record<string, string[]> = {
   fee: ['amount'],
 }
 
+/** A fee is one of its contract, for something, and what is credited is another one. */
+const keyOfFee = ({ contractid, chargetype, amount }: Row) =>
+  `${Number(contractid ?? 0)} ${chargetype} ${Math.sign(Number(amount))}`
+
+/** Fees can be corrected into another currency. */
+const rateOfFee = ({ moneykind }: Row) => currencies[Number(moneykind) - 1]?.rate ?? 1
+
 /** Such amounts come with the first of the goods, and with others only as far as the bills of those lack them. */
 function costsLeft(table: string, costs: Row[], taken: Row[]): Row[] {
   const columns = wholeAmounts[table] ?? []
-  const keyOf = ({ chargetype, moneykind, contractid }: Row, column: string) =>
-    table === 'fee' ? `${chargetype} ${moneykind} ${Number(contractid ?? 0)}` : column
+  const [keyOf, rateOf] =
+    table === 'fee' ? [keyOfFee, rateOfFee] : [(_row: Row, column: string) => column, () => 1]
   const given = new Map<string, number>()
   const count = (key: string, amount: number) => given.set(key, (given.get(key) ?? 0) + amount)
   for (const row of taken) {
-    for (const column of columns) count(keyOf(row, column), Number(row[column] ?? 0))
+    for (const column of columns) count(keyOf(row, column), Number(row[column] ?? 0) * rateOf(row))
   }
   const left = costs.map((row) => {
+    const rate = rateOf(row)
     const amounts = columns.map((column) => {
       const [key, amount] = [keyOf(row, column), Number(row[column] ?? 0)]
       // Bills that were made from several others have more than this one has given.
       const [least, most] = [Math.min(amount, 0), Math.max(amount, 0)]
-      const had = Math.min(Math.max(given.get(key) ?? 0, least), most)
-      count(key, -had)
-      return [column, round(amount - had, 8)]
+      const had = Math.min(Math.max((given.get(key) ?? 0) / rate, least), most)
+      count(key, -had * rate)
+      return [column, round(amount - had, 2)]
     })
     return { ...row, ...Object.fromEntries(amounts) }
   })
@@ -118,7 +127,9 @@ export default (store: Store): Area => {
         if (table === 'bill_sum') return sumsLeft(rows, goods(), goodsOf(goods()))
         if (!(table in wholeAmounts)) return goodsOf(rows)
         const costs = table === 'fee' ? rows.map((fee) => nameContract(fee, above)) : rows
-        return costsLeft(table, costs, store.takenWith(table, goods(), leftBy))
+        // Nothing is charged where no goods go.
+        const isOver = goods().length > 0 && !goodsOf(goods()).length
+        return costsLeft(table, costs, isOver ? costs : store.takenWith(table, goods(), leftBy))
       }
       return findLeft()
         .map((row) => without(row, hidden))

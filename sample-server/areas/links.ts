@@ -53,7 +53,7 @@ export default (store: Store): Area => ({
         { scheme_name: '按编码和品名', fields: `${code},${called}`, is_default: false },
       ],
       fields: [
-        { to_field_name: code, from_field_name: code, is_sum: false, is_update: false },
+        { to_field_name: code, from_field_name: code, is_sum: false, is_update: true },
         { to_field_name: called, from_field_name: called, is_sum: false, is_update: true },
         // Cartons and pieces can't be added up.
         { to_field_name: 'goodsnum', from_field_name: 'stdnum', is_sum: true, is_update: false },

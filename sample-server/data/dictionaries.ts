@@ -79,7 +79,27 @@ const contractTypes = { 0: '销售合同', 1: '采购合同', 2: '其他' }
 
 const brands = ['晨露', '山野', '素木', '赤陶', '夜航']
 
-const hsCodes = new Map(products.map(({ hsCode, name, unit }) => [hsCode, { name, unit }]))
+/** What the customs call goods of several kinds. */
+const groupsOfGoods: Record<string, Text> = {
+  '3924100000': { zh: '塑料制餐具及厨房用具', en: 'Tableware and Kitchenware of Plastics' },
+  '3924900000': { zh: '塑料制家庭用具', en: 'Household Articles of Plastics' },
+  '3926909090': { zh: '其他塑料制品', en: 'Other Articles of Plastics' },
+  '6911101900': { zh: '瓷餐具', en: 'Porcelain Tableware' },
+  '7013490000': { zh: '玻璃制餐桌厨房用品', en: 'Kitchen Glassware' },
+  '7323910000': { zh: '铸铁制厨房用具', en: 'Kitchenware of Cast Iron' },
+  '7323930000': { zh: '不锈钢制厨房用具', en: 'Kitchenware of Stainless Steel' },
+  '7323990000': { zh: '其他钢铁制厨房用具', en: 'Other Kitchenware of Steel' },
+  '8201100010': { zh: '锹及铲', en: 'Spades and Shovels' },
+  '8201300010': { zh: '耙', en: 'Rakes' },
+  '8201600010': { zh: '双手操作的修枝剪', en: 'Two-Handed Shears' },
+  '8205510000': { zh: '家用手工工具', en: 'Household Tools' },
+  '8211920000': { zh: '刃面固定的刀', en: 'Knives with Fixed Blades' },
+  '8215990000': { zh: '其他餐匙及类似餐具', en: 'Other Spoons and Similar Utensils' },
+}
+
+const hsCodes = new Map(
+  products.map(({ hsCode, name, unit }) => [hsCode, { name: groupsOfGoods[hsCode] ?? name, unit }]),
+)
 
 const isKept = ({ status }: Record<string, unknown>) => status !== '1'
 
