@@ -207,10 +207,11 @@ export class FormulaEngine {
     )
   }
 
-  private takeImportedValue({ block, row, fieldName, isCalculated }: ImportFieldValue) {
+  private takeImportedValue({ block, row, fieldName, isCalculated, isKept }: ImportFieldValue) {
     const parameter = this.calculator?.findCursor(block)?.findParameter(fieldName)
     if (!parameter) return
     const field = row.findFormField(fieldName)
+    if (field && isKept) return void this.changes.enteredFields.add(toRaw(field))
     if (field && field.value === undefined) this.emptied.add(parameter, [toRaw(row)])
     if (field && !isCalculated) return this.changes.addEntered(parameter, toRaw(row), toRaw(field))
     if (field) {

@@ -75,6 +75,8 @@ export interface ImportFieldValue {
   fieldName: string
   /** Whether it came from a formula, which may fill the field anew. */
   isCalculated?: boolean
+  /** Whether it was there before: it stays, and nothing else follows from it. */
+  isKept?: boolean
 }
 
 /** What formulas call the number of rows in a table, and the place of a row among them. */

@@ -14,6 +14,8 @@ import { editorKindOf } from '@/forms/fields/editor-kind'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { showConfirmDialog } from '@/ui/dialogs'
 import { overlay } from '@/ui/overlay'
+import { declaration as sampleDeclaration } from '../../sample-server/data/modules/declaration.ts'
+import { productOf } from '../../sample-server/data/modules/goods.ts'
 import { product as sampleProduct } from '../../sample-server/data/modules/product.ts'
 import { sale } from '../../sample-server/data/modules/sale.ts'
 import { settlement as sampleSettlement } from '../../sample-server/data/modules/settlement.ts'
@@ -776,6 +778,31 @@ test('a notice asks before somebody else than the contracted factory invoices', 
   fieldOf(other.head, 'signfactoryname').enterText('')
   await other.save()
   expect(showConfirmDialog).toHaveBeenCalledTimes(2)
+})
+
+test('a notice takes goods of another factory only after a question, and at their price whatever rate was typed', async () => {
+  const declarations = server.store.recordsOf(sampleDeclaration)
+  const leftOf = server.store.leftBy([3103])
+  const found = declarations.heads.flatMap((bill) => {
+    const goods = leftOf(declarations.rowsOf('product', bill))
+    const [factory, ...others] = new Set(goods.map((row) => productOf(row)?.supplierId))
+    return bill.execstatus === '1' && factory && !others.length
+      ? [{ id: `${bill.id}`, factory }]
+      : []
+  })
+  const [first] = found
+  const other = found.find(({ factory }) => factory !== first?.factory)
+  const { page } = await open(invoice)
+  fieldOf(page.head, 'exchangerate').enterText('1.05')
+  const bring = (id = '') => page.edited.imports.importRecords(310301, { ids: [id] })
+  await bring(first?.id)
+  const goods = partOf(page.bill, 'product').recordsOf()
+  expect(goods.map(({ price }) => Number(price) > 0)).toEqual(goods.map(() => true))
+  expect(showConfirmDialog).not.toHaveBeenCalled()
+  vi.mocked(showConfirmDialog).mockResolvedValueOnce('no')
+  await bring(other?.id)
+  expect(showConfirmDialog).toHaveBeenCalledOnce()
+  expect(partOf(page.bill, 'product').recordsOf()).toHaveLength(goods.length)
 })
 
 test('an invoice is made out to one of the companies, with a bank of its', async () => {

@@ -74,7 +74,8 @@ export class ImportWriter {
   keep(bill: Bill, fields: readonly FormField[]) {
     for (const field of fields) {
       this.held.add(field)
-      this.values.push({ block: bill, row: this.record, fieldName: field.definition.dataKey })
+      const fieldName = field.definition.dataKey
+      this.values.push({ block: bill, row: this.record, fieldName, isKept: true })
     }
   }
 

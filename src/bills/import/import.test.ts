@@ -1279,11 +1279,18 @@ describe('choosing records', () => {
     expect(finish.mock.calls).toEqual([[{ ids: [`${longQuotationId}`], rowIds }]])
   })
 
-  test('takes several as they are, but none without a key', async () => {
-    const { page, finish, record } = await openSources(170004, await loadImportInterface(170004))
-    for (const row of [record(580), record(579), {}]) await page.toggleRecord(row)
+  test.each([
+    ['of quotations', 170004],
+    ['of the stock, to move them', 63511],
+    ['of the stock, to take them out', 633403],
+  ])('takes several as they are, but none without a key: %s', async (_, kind) => {
+    const { page, finish } = await openSources(kind, await loadImportInterface(kind))
+    const rows = page.list.rows.slice(0, 2)
+    const ids = rows.map((row) => `${page.list.rowKey(row)}`)
+    for (const row of [...rows, {}]) await page.toggleRecord(row)
     await page.finishWithChosen()
-    expect(finish.mock.calls).toEqual([[{ ids: ['580', '579'], rowIds: [] }]])
+    expect(ids).toHaveLength(2)
+    expect(finish.mock.calls).toEqual([[{ ids, rowIds: [] }]])
   })
 
   test('asks once more for a search form that has not come', async () => {

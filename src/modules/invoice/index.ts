@@ -35,7 +35,7 @@ async function confirmFactory({ head: notice }: Bill) {
 export default defineModule({
   ...billModuleEntry(moduleIds.invoice),
   module_name: 'invoice',
-  fields: { bill_no: 'noticeno', party: 'producername' },
+  fields: { bill_no: 'noticeno', party: 'signfactoryname' },
   rights: {
     edit: 310308,
     edit_audited: 310307,

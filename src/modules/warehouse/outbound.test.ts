@@ -841,12 +841,17 @@ test('goods are moved also where the server does not tell how many may leave eac
   expect(details?.recordsOf(row?.data)).toMatchObject([{ stocknum: row?.data.num }])
 })
 
-test('goods that are moved from the stock leave the place in which they were chosen', async () => {
-  const [chosen] = server.store.recordsOf(storage).all
-  const { goods } = await open(movement, { importKind: 63511, ids: [`${chosen?.id}`] })
-  await [...goods.table.rows.values()][0]?.settle()
-  const asked = server.requests.findLast(({ path }) => path === 'transfer/storage-detail')
-  expect(asked?.body).toMatchObject({ location_id: chosen?.locationid })
+test('goods that are moved from the stock leave the places in which they were chosen', async () => {
+  const chosen = server.store.recordsOf(storage).all.slice(0, 2)
+  const { goods } = await open(movement, {
+    importKind: 63511,
+    ids: chosen.map(({ id }) => `${id}`),
+  })
+  for (const row of goods.table.rows.values()) await row.settle()
+  const asked = server.requests.filter(({ path }) => path === 'transfer/storage-detail').slice(-2)
+  expect(asked.map(({ body }) => body)).toMatchObject(
+    chosen.map(({ locationid }) => ({ location_id: locationid })),
+  )
 })
 
 test.each([
