@@ -181,6 +181,23 @@ test('what was checked comes in once, the accepted goods apart from the rejected
   expect(await offered(631501)).toMatchObject([{ goodsnum: 5 }])
 })
 
+test.each([
+  ['has it in its head, too', '', ['1', '3', '3'], 3],
+  ['keeps another one that its head names', '2', ['3'], '2'],
+])('a bill whose goods name their warehouse %s', async (_, storageid, warehouses, stored) => {
+  const instoreno = `RK-${warehouses.length}`
+  const fields = { instoreno, instoredate: '2024-03-05 00:00:00', opcode: 'boss', storageid }
+  const goods = { goodscode: 'x', goodsunit: 'PC', num: 1, price: 1 }
+  const product = warehouses.map((instorageid) => ({
+    edit_mode: 1,
+    fields: { ...goods, instorageid },
+    custom_fields: [],
+  }))
+  const data = { edit_mode: 1, fields, custom_fields: [], product }
+  expect((await post('boss', 'purchaseInstore/save', { bill_id: -1, data })).err_msg).toBe('')
+  expect(recordsOf(6312).all.at(-1)).toMatchObject({ instoreno, storageid: stored })
+})
+
 test('what is approved together takes no more than there is, or none of it is approved', async () => {
   const outbound = recordsOf(6331)
   const [entry] = server.store.stock.entries.filter(({ quantity }) => quantity > 100)
@@ -268,7 +285,9 @@ test('accessories are the parts of the size that was sold, each bought once', as
     { ...part, id: 8, recguid: 'of another size', partsratio: 1 },
   ])
   const sizeOfGoods = { productid: 5, specid: size.productspecid, specguid: size.recguid }
-  const goods = { ...sizeOfGoods, goodscode: owner.goodscode, goodsunit: 'PC', goodsnum: 10 }
+  const { goodscode: ownCode, hscode: ownCustoms } = owner
+  const numbers = { id: 77, goodscode: ownCode, hscode: ownCustoms }
+  const goods = { ...sizeOfGoods, ...numbers, goodsunit: 'PC', goodsnum: 10 }
   const make = (records: typeof tasks, row: Row) => {
     const bill = { id: records.nextId, status: '0', execstatus: '1' }
     records.put(bill)
@@ -288,9 +307,59 @@ test('accessories are the parts of the size that was sold, each bought once', as
   const { goodscode, costprice, hscode } = lid
   expect(lids).toMatchObject({ productid: 6, goodscode, costprice, hscode, goodsnum: 20 })
   make(orders, { sourceguid: lids?.recguid, goodsnum: 15 })
-  for (const left of [await ofTask(), await offered(21011702, 'contractid', contract)]) {
+  const ofContract = () => offered(21011702, 'contractid', contract)
+  for (const left of [await ofTask(), await ofContract()]) {
     expect(left.map(({ goodsnum }) => goodsnum)).toEqual([10, 5])
   }
+
+  const typed = { recguid: size.recguid, partsname: 'Knob', partsunit: 'PC', partsratio: 1 }
+  products.putRows('parts', owner, [
+    { ...part, id: 9, recguid: size.recguid, partsratio: 2 },
+    { ...typed, id: 10 },
+  ])
+  const [, knobs] = await ofContract()
+  expect((await ofContract()).map(({ goodsnum }) => goodsnum)).toEqual([5, 10])
+  const told = { goodscode: `${ownCode}-Knob`, hscode: '', contractproductid: 77 }
+  expect(knobs).toMatchObject(told)
+  make(orders, { sourceguid: knobs?.recguid, goodsnum: 4 })
+  products.putRows('parts', owner, [{ ...typed, id: 11 }])
+  expect((await ofContract()).map(({ goodsnum }) => goodsnum)).toEqual([6])
+})
+
+test.each([
+  ['a contract', 1700, 21011702],
+  ['a task', 1801, 21011202],
+])('each part for the goods of %s can be chosen', async (_what, moduleId, import_detail_id) => {
+  const [products, records] = [recordsOf(501), recordsOf(moduleId)]
+  const owner = products.find(9) ?? {}
+  const [size = {}] = products.rowsOf('spec', owner)
+  const parts = ['Lid', 'Knob'].map((partsname) => ({ recguid: size.recguid, partsname }))
+  products.putRows('parts', owner, parts)
+  const bill = { id: records.nextId, status: '0', execstatus: '1' }
+  const goods = {
+    id: 7_000_001,
+    recguid: 'pots',
+    productid: 9,
+    specguid: size.recguid,
+    goodsnum: 3,
+  }
+  records.put(bill)
+  records.putRows('product', bill, [goods])
+  const asked = { select_kind: 0, query_kind: 0, level: 1, bill_id: `${bill.id}` }
+  const listed = await post('boss', 'import/query-detail-data', { ...asked, import_detail_id })
+  const ids = listed.result.map(({ id }: Row) => `${id}`)
+  const find = async (...data: string[]) => {
+    const condition = { field_name: 'ID', data }
+    const { result } = await post('boss', 'import/data', { import_detail_id, condition })
+    return result.map(({ id, goodscname }: Row) => [`${id}`, goodscname])
+  }
+  expect(await find(ids[1])).toEqual([[ids[1], 'Knob']])
+  // Lists of tasks know nothing but the goods.
+  const id = `${goods.id}`
+  expect(await find(id)).toEqual([
+    [id, 'Lid'],
+    [id, 'Knob'],
+  ])
 })
 
 test('an inquiry asks for goods that were added once somebody has answered', () => {
@@ -401,6 +470,33 @@ test('a new size is found by its number, scanned by its bar code, and mailed wit
   inbound.put(bill)
   const scanned = await post('boss', 'transfer/code', { value: '4711', module_id: 6351 })
   expect(scanned.result.data).toMatchObject([{ barcode: '4711', amount: 50 }])
+})
+
+test('products that number their sizes alike are told apart by their bar codes', async () => {
+  const [products, notices, inbound] = [recordsOf(501), recordsOf(6301), recordsOf(6311)]
+  const goods = ['PAN', 'POT'].map((goodscode, index) => {
+    const own = { productid: products.nextId, status: '0', goodscode, goodscname: goodscode }
+    products.put(own)
+    products.putRows('spec', own, [{ specno: '22', barcode: `bar ${goodscode}` }])
+    return { recguid: goodscode, goodscode, specno: '22', goodsnum: index + 1 }
+  })
+  const bill = { id: inbound.nextId, status: '0', approvestatus: '2', execstatus: '1' }
+  inbound.putRows('product', bill, goods)
+  inbound.put(bill)
+  const notice = { id: notices.nextId, status: '0' }
+  notices.put(notice)
+  notices.putRows('product', notice, goods)
+  for (const { goodscode, goodsnum } of goods) {
+    const value = `bar ${goodscode}`
+    const ask = async (path: string, body: object) =>
+      (await post('boss', path, { value, ...body })).result
+    const place = { goodscode, amount: goodsnum }
+    expect((await ask('transfer/code', { module_id: 6351 })).data).toMatchObject([place])
+    expect((await ask('product/code', { module_id: 6334 })).data).toMatchObject([place])
+    expect(await ask('purchaseInstore/code', { id: notice.id })).toMatchObject([
+      { source_guid: goodscode, locations: [place] },
+    ])
+  }
 })
 
 test('a new price of a product is that of its sizes, but for those that have their own', async () => {
@@ -537,18 +633,28 @@ test('what was found out about goods goes with them', () => {
 test('a disabled product is listed, and goes into no more bills', async () => {
   const list = { module_id: 501, device: 0, page_size: 999, page_index: 1 }
   const dictionary = { dict_name: 'DictInputProduct', filter: 'K1002', page_size: 9, page_index: 1 }
+  const isMeant = ({ productid }: Row) => productid === 2
+  /** By their codes: where they come in, and where somebody looks for what is there. */
+  const whereScanned = () =>
+    Promise.all(
+      [6316, 0].map(async (module_id) => {
+        const { result } = await post('boss', 'product/code', { value: 'K1002', module_id })
+        return result.data.some(isMeant)
+      }),
+    )
   const whereFound = async () => {
     const answers = await Promise.all([
       post('boss', 'product/batch-get', list),
       post('boss', 'product/batch-get', { ...list, is_select: true }),
       post('boss', 'dictionary/fetch-data', dictionary),
     ])
-    const isMeant = ({ productid }: Row) => productid === 2
     return answers.map(({ result }) => result.some(isMeant))
   }
   expect(await whereFound()).toEqual([true, true, true])
+  expect(await whereScanned()).toEqual([true, true])
   await post('boss', 'product/active', { product_id: 2, active: '1' })
   expect(await whereFound()).toEqual([true, false, false])
+  expect(await whereScanned()).toEqual([false, true])
 })
 
 test('specifications that nobody has numbered are numbered like their product', async () => {

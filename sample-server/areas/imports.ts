@@ -81,6 +81,9 @@ const nameContract = (fee: Row, { contractno = '', contractid = 0 }: Row): Row =
   contractid: fee.contractid || contractid,
 })
 
+/** Several parts can come in place of one row of goods: each is chosen by its guid. */
+const namedByGuid = (part: Row): Row => ({ ...part, id: part.recguid })
+
 const mayTake = (user: User, { ofSuppliers, module }: ImportDetail) =>
   ofSuppliers || mayOpen(user, module)
 
@@ -91,9 +94,12 @@ export default (store: Store): Area => {
 
   /** The rows that an import takes, each with what the record above it holds. */
   const sourceRows = (user: User, detail: ImportDetail, { field_name, data }: Asked) => {
-    const { module, table, ofSuppliers, leftBy } = detail
+    const { module, table, ofSuppliers, leftBy, inPlace } = detail
     const column = field_name.toLowerCase()
     const isAsked = (row: Row) => data.includes(`${row[column]}`)
+    /** All parts of some goods can be asked for, too. */
+    const findParts = (part: Row): Row[] =>
+      data.includes(`${part.recguid}`) ? [namedByGuid(part)] : isAsked(part) ? [part] : []
     if (ofSuppliers) return (table ? supplierContactRows() : supplierRows()).filter(isAsked)
     const records = store.recordsOf(module)
     // Whom a dictionary offers to everybody can be taken over by everybody.
@@ -121,10 +127,12 @@ export default (store: Store): Area => {
     const goodsOf = goodsFor(detail)
     return heads.flatMap((head) => {
       const above = showRecord(head, module, user)
-      const rows = records.rowsOf(table, head).filter(isAsked)
+      const below = records.rowsOf(table, head)
+      const rows = below.filter(isAsked)
       const goods = () => records.rowsOf('product', head)
       const findLeft = () => {
         if (table === 'bill_sum') return sumsLeft(rows, goods(), goodsOf(goods()))
+        if (inPlace) return goodsOf(below).flatMap(findParts)
         if (!(table in wholeAmounts)) return goodsOf(rows)
         const costs = table === 'fee' ? rows.map((fee) => nameContract(fee, above)) : rows
         // Nothing is charged where no goods go.
@@ -221,11 +229,11 @@ export default (store: Store): Area => {
       { ...selectionFields, import_detail_id: 'integer', bill_id: 'text', level: 'integer' },
       ({ body, account: { user } }) => {
         const detail = findDetail(body.import_detail_id)
-        const { module, table } = detail
+        const { module, table, inPlace } = detail
         if (!table) return []
-        return goodsFor(detail)(
-          rowsBelow(store.recordsOf(module), user, table, Number(body.bill_id)),
-        )
+        const rows = rowsBelow(store.recordsOf(module), user, table, Number(body.bill_id))
+        const left = goodsFor(detail)(rows)
+        return inPlace ? left.map(namedByGuid) : left
       },
     ),
 

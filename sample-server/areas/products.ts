@@ -1,3 +1,4 @@
+import { articleOf } from '../bills/article-numbers.ts'
 import { call, type Area } from '../calls.ts'
 import { isInUse, product, withProduct } from '../data/modules/product.ts'
 import type { Row } from '../data/modules/module.ts'
@@ -14,6 +15,8 @@ const customerFolder = 4
 const trash = 8
 /** The bills that take goods from the stock without another bill. */
 const outboundOfOthers = 6334
+/** Disabled products still leave the warehouse, and are looked for in it, which names no module. */
+const withDisabled = [outboundOfOthers, 0]
 /** ... and the boxes that they are put into, by their names. */
 const boxNames: Record<number, string> = { 5: 'shop', 6: 'task' }
 
@@ -37,7 +40,7 @@ export default (store: Store): Area => {
   /** What goes out is named with where it lies. */
   const toStock = (spec: Row) =>
     store.stock.entries
-      .filter(({ row, quantity }) => quantity > 0 && row.specno === spec.specno)
+      .filter(({ row, quantity }) => quantity > 0 && articleOf(row) === articleOf(spec))
       .map(({ warehouseId, placeId, lotNo, quantity }) => ({
         ...spec,
         instorageid: warehouseId,
@@ -107,7 +110,8 @@ export default (store: Store): Area => {
       const isMeant = ({ barcode, specno, goodscode }: Row) =>
         [barcode, specno, goodscode].includes(body.value)
       const columns = { specno: '规格编号', goodscname: '中文品名', color: '颜色' }
-      const found = listed(account.user).flatMap(toSpecifications).filter(isMeant)
+      const isKnown = (row: Row) => withDisabled.includes(body.module_id) || isInUse(row)
+      const found = listed(account.user).filter(isKnown).flatMap(toSpecifications).filter(isMeant)
       const rows: Row[] = body.module_id === outboundOfOthers ? found.flatMap(toStock) : found
       return {
         data: rows.map((row) => ({

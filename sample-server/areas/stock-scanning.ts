@@ -1,4 +1,5 @@
 // What the codes on boxes and papers stand for in the warehouse.
+import { articleOf } from '../bills/article-numbers.ts'
 import { call, type Area } from '../calls.ts'
 import { quantityOf } from '../data/modules/goods.ts'
 import { inboundNotice } from '../data/modules/inbound-notice.ts'
@@ -24,16 +25,18 @@ export default (store: Store): Area => {
     const barcodes = barcodesOf(store.recordsOf(product))
     return rows.filter((row) => {
       // What is printed on old papers and boxes still holds.
-      const { specno, goodscode } = numbers.renew(row)
-      return [barcodes.get(specno), specno, goodscode, row.specno, row.goodscode].includes(code)
+      const present = numbers.renew(row)
+      const { specno, goodscode } = present
+      const barcode = barcodes.get(articleOf(present))
+      return [barcode, specno, goodscode, row.specno, row.goodscode].includes(code)
     })
   }
 
   /** Where an article lies; one that is new in the warehouse has its place, too. */
   const placesOf = (row: Row) => {
-    const present = numbers.renew(row)
+    const article = articleOf(numbers.renew(row))
     const found = stock.all.filter(
-      ({ specno, amount }) => specno === present.specno && Number(amount) > 0,
+      (place) => articleOf(place) === article && Number(place.amount) > 0,
     )
     const { warehouseId, placeId } = homeOf(row)
     const home: Row = {

@@ -90,7 +90,7 @@ export class RecordSave {
       }
       for (const block of listOf(object, `${name}`)) this.changeCustomForm(`${name}`, block)
     }
-    Object.assign(this.head, this.records.module.summaryOf?.(this.rowsOf))
+    Object.assign(this.head, this.records.module.summaryOf?.(this.rowsOf, this.head))
   }
 
   /** An answer to the record is a row below it. */

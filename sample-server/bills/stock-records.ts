@@ -1,6 +1,7 @@
 import { unitRateOf } from '../data/modules/goods.ts'
 import type { BillModule, Records, Row } from '../data/modules/module.ts'
 import { barcodesOf } from '../data/modules/product.ts'
+import { articleOf } from './article-numbers.ts'
 import { ModuleRecords } from './records.ts'
 import type { StockEntry } from './stock.ts'
 
@@ -21,7 +22,7 @@ export class StockRecords extends ModuleRecords {
     const barcodes = barcodesOf(this.products)
     return this.entries().map((entry) => ({
       ...this.toRow(entry),
-      barcode: barcodes.get(entry.row.specno) ?? '',
+      barcode: barcodes.get(articleOf(entry.row)) ?? '',
     }))
   }
 

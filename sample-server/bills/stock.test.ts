@@ -101,6 +101,24 @@ test('fractions add up, and what has no place yet lies in the warehouse all the 
   ])
 })
 
+test.each([
+  ['where they lie', 1, {}, 101, 'Row 1, M1: already in that warehouse'],
+  ['to another warehouse', 2, {}, 101, ''],
+  ['to another contract', 1, { newcontractno: 'SC2' }, 101, ''],
+  ['into a place, having none', 1, {}, 0, ''],
+])('goods are moved %s', (_, newstorageid, contract, inlocationid, refusal) => {
+  const bill = makeBill(inbound, 'M1', { num: 10 })
+  if (!inlocationid) inbound.putRows('location', bill, [])
+  inbound.put(bill)
+  const row = { recguid: 'moved', goodscode: 'M1', instorageid: 1, newstorageid, ...contract }
+  const place = { sourceguid: 'moved', inlocationid, stocknum: 10 }
+  const rowsOf = (table: string) => (table === 'product' ? [row] : [place])
+  const check = () =>
+    store.stock.check(store.recordsOf(movement), { before: undefined, after: { head: {}, rowsOf } })
+  if (refusal) expect(check).toThrow(refusal)
+  else expect(check).not.toThrow()
+})
+
 test('a reversal takes back no more than has come in, also in two steps', () => {
   const received = makeBill(inbound, 'R1', { num: 10 })
   inbound.put(received)

@@ -69,7 +69,10 @@ export class Stock {
     const places = after?.rowsOf(tableOfPlaces(module)) ?? []
     const changes = after && module.stock?.(after.rowsOf('product'), places, after.head)
     const next = (changes ?? []).map(this.renew)
-    if (after) requireReceived(records, after)
+    if (after) {
+      requireReceived(records, after)
+      requireMoved(module, after)
+    }
     if (!former.length) this.requireUnmoved(next)
     const taken = new Map<string, number>()
     const take = (change: StockChange, quantity: number) =>
@@ -150,6 +153,16 @@ function requireReceived(records: ModuleRecords, { head, rowsOf }: WholeBill) {
   }
 }
 
+/** Refuses to move goods to where they lie, unless that gives them to another contract. */
+function requireMoved({ tables, stock }: BillModule, { head, rowsOf }: WholeBill) {
+  if (!tables.detail) return
+  for (const [index, row] of rowsOf('product').entries()) {
+    const places = rowsOf('detail').filter(({ sourceguid }) => sourceguid === row.recguid)
+    const isMoved = row.newcontractno || !places.length || stock?.([row], places, head).length
+    if (!isMoved) throw alreadyThere(index + 1, row)
+  }
+}
+
 const timeOf = ({ module, bill }: { module: BillModule; bill: Row }) => `${bill[module.timeField]}`
 
 const keyOf = ({ row, warehouseId, placeId, lotNo }: StockChange) =>
@@ -181,6 +194,16 @@ const placeMissing = (number: number, { row }: StockChange) =>
     {
       zh: `第 ${number} 行 ${articleOf(row)} 未填写货位`,
       en: `Row ${number}, ${articleOf(row)}: the location is missing`,
+    },
+    {},
+  )
+
+const alreadyThere = (number: number, row: Row) =>
+  new Refusal(
+    409,
+    {
+      zh: `第 ${number} 行 ${articleOf(row)} 已在该仓库，请选择其他仓库或新合同`,
+      en: `Row ${number}, ${articleOf(row)}: already in that warehouse. Please choose another one, or a new contract`,
     },
     {},
   )

@@ -111,7 +111,8 @@ function toScheme(module: BillModule, given: Import): ImportScheme[] {
     return [{ kind, type: 3, detail: { ...detail, caption, table, idField: 'ID', target, fields } }]
   }
   const selection: ImportSelection = {
-    mode: given.table ? 1 : 0,
+    // What lies in the warehouses has no rows below it to choose from.
+    mode: given.table || given.from === 6371 ? 1 : 0,
     queryKind: source.moduleId * 100 + 1,
     columns: source.main.forms[1]?.overview ?? [],
     rowColumns: names('goodscode specno goodscname goodsnum num price'),

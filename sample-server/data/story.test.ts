@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import { productionInbound } from './modules/inbound.ts'
 import { billModules } from './modules/index.ts'
 import type { BillModule, Row } from './modules/module.ts'
+import { saleOutbound } from './modules/outbound.ts'
 import { payCent } from './modules/pay-cent.ts'
 import { production } from './modules/production.ts'
 import { sale, storyContractId } from './modules/sale.ts'
@@ -52,17 +54,21 @@ test('what a contract sells and buys is paid to the cent', () => {
     return { bills: bills ?? [], tables: module?.tables ?? {} }
   }
   /** What follows from the costs of bills. */
-  const netOf = ({ bills, tables }: ReturnType<typeof billsOf>) =>
+  const costsOf = ({ bills, tables }: ReturnType<typeof billsOf>, column: string) =>
     sum(
       bills.flatMap((bill) => tables.cost?.(bill) ?? []),
-      'contractamt',
+      column,
     )
-  const net = netOf({ bills: [contract], tables: sale.tables })
+  const netOf = (found: ReturnType<typeof billsOf>) => costsOf(found, 'contractamt')
+  const sold = { bills: [contract], tables: sale.tables }
+  const net = netOf(sold)
+  // Customers get their commission when they have paid.
+  const whole = net + costsOf(sold, 'commamt')
   expect(netOf(billsOf('settlement'))).toBeCloseTo(net, 2)
   const received = billsOf('payIn')
   const claims = received.bills.flatMap((bill) => received.tables.apportiondetail?.(bill) ?? [])
-  expect(sum(received.bills, 'shouhuimoney')).toBeCloseTo(net, 2)
-  expect(sum(claims, 'amount')).toBeCloseTo(net, 2)
+  expect(sum(received.bills, 'shouhuimoney')).toBeCloseTo(whole, 2)
+  expect(sum(claims, 'amount')).toBeCloseTo(whole, 2)
 
   const bought = sum(billsOf('purchase').bills, 'totalprice')
   const { bills, tables } = billsOf('payment')
@@ -114,6 +120,25 @@ test('a factory learns neither what customers pay nor whom to call there', () =>
   const [order = {}] = makeRecords()
   const [row] = tables.product?.(order) ?? []
   expect([order.linker, order.telno, row?.price]).toEqual(['', '', row?.costprice])
+})
+
+test('what is made has one colour, which goes along into the warehouse', () => {
+  const [order = {}] = production.makeRecords()
+  const [made = {}] = production.tables.product?.(order) ?? []
+  const { makeRecords, tables } = productionInbound
+  const received = makeRecords().flatMap((bill) => tables.product?.(bill) ?? [])
+  expect(made).not.toHaveProperty('color')
+  expect(made.goodscolor).toBeTruthy()
+  expect(received.find(({ sourceguid }) => sourceguid === made.recguid)?.color).toBe(
+    made.goodscolor,
+  )
+})
+
+test('goods that leave for a contract say so', () => {
+  const { makeRecords, tables } = saleOutbound
+  const bill = makeRecords().find(({ contractno }) => contractno) ?? {}
+  const { contractno } = bill
+  expect(tables.product?.(bill)[0]).toMatchObject({ contractno, contracttype: '0' })
 })
 
 test('every module shows its first bills, each with its own number', () => {

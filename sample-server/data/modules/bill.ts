@@ -19,6 +19,7 @@ import { billBoxes, defineModule, waitingBox, type BillModule } from './module.t
 import type { Draft, Origin } from './sample-bills.ts'
 import { takeOver } from './same-fields.ts'
 import { amountColumns, toHead } from './sample-heads.ts'
+import { placeOfBill } from './warehouse.ts'
 
 /** Makes a part of the bills of a module; it may need to know their goods. */
 export type Part = (bill: { moduleId: number; goodsOf: RowsOf }) => FormGroup
@@ -37,6 +38,8 @@ interface Goods extends Additions {
   key?: string
   /** The field of their quantity, if that isn't "goodsNum". */
   quantity?: string
+  /** The field of their colour, if that isn't "color". */
+  colour?: string
   /** The lines of a card in lists, with commas between them, and the columns of a table. */
   card?: string
   columns?: string
@@ -113,6 +116,12 @@ export function billModule(moduleId: ModuleId, { settings, ...bill }: Bill): Bil
     ...new Set([...searched, ...dealFields.filter((column) => columns.includes(column))]),
   ]
   const amounts = columns.filter((column) => amountColumns.includes(column))
+  const isStored = columns.includes('storageid')
+  const summaryOf = (rows: Row[], { storageid }: Row): Row => ({
+    ...picturesOf(rows),
+    // Bills are looked for by their warehouse, which their goods alone may name.
+    ...(isStored && { storageid: storageid || placeOfBill(rows) }),
+  })
   const makeHead = (draft: Draft, number: string): Row => {
     const row = toHead(draft, moduleId, columns)
     const lines = draft.goods()
@@ -124,7 +133,7 @@ export function billModule(moduleId: ModuleId, { settings, ...bill }: Bill): Bil
     row[idField] = row.id
     row[timeField] ??= row.createtime
     row[numberField] = number
-    return Object.assign(row, goods && picturesOf(lines), bill.values?.(draft, lines))
+    return Object.assign(row, goods && summaryOf(lines, row), bill.values?.(draft, lines))
   }
 
   return defineModule(moduleId, {
@@ -135,7 +144,7 @@ export function billModule(moduleId: ModuleId, { settings, ...bill }: Bill): Bil
     searchTables: goods && { product: ['goodscode', 'goodscname', ...dealFields] },
     searchFields: withDeal(names(bill.search ?? `${overview.join(' ')} opcode execstatus`)),
     quickFields: withDeal(bill.quick ? names(bill.quick) : overview.slice(0, 2).filter(isTyped)),
-    summaryOf: goods && ((rowsOf) => picturesOf(rowsOf('product'))),
+    summaryOf: goods && ((rowsOf, head) => summaryOf(rowsOf('product'), head)),
     ...settings,
     main: formGroup('main', caption, own(11), head, {
       customTables,
@@ -198,6 +207,7 @@ const fieldsOfGoods = ({
   master,
   key = 'id',
   quantity = 'goodsNum',
+  colour = 'color',
   fields: more = '',
   words,
   price,
@@ -209,7 +219,7 @@ const fieldsOfGoods = ({
   // What is bought has a cost instead.
   ...(price ? [] : hidden('decimal', 'fobprice')),
   ...fields(
-    `goodscode! specno goodscname goodsename goodsspec color goodsUnit! unitrate ${quantity}! price!
+    `goodscode! specno goodscname goodsename goodsspec ${colour} goodsUnit! unitrate ${quantity}! price!
       ${withoutFormulas ? '' : 'amount'} costprice packagenum
       ${withoutFormulas ? '' : 'piecenum netweight grossweight goodsbulk'} stdunit stdnum remark`,
     {
@@ -257,8 +267,9 @@ const goodsGroup = (
     master,
     key,
     quantity = 'goodsnum',
+    colour = 'color',
     card = `goodscname, goodscode specno, ${quantity} goodsunit, price amount`,
-    columns = `goodscode goodscname ${quantity} price amount goodsunit goodsspec color piecenum`,
+    columns = `goodscode goodscname ${quantity} price amount goodsunit goodsspec ${colour} piecenum`,
     parts = [],
     customTables = [],
     customForms = [],

@@ -8,7 +8,6 @@ import { round } from './goods.ts'
 import { abandon } from './movement.ts'
 import { attachments } from './parts.ts'
 import { series } from './sample-bills.ts'
-import { placeOfBill } from './warehouse.ts'
 
 const fixed = { is_readonly: true }
 
@@ -63,12 +62,7 @@ export const stockCopies = billModule(1, {
     isWholeInLists: true,
   },
   bills: series({ count: 3, perDay: 1, isInternal: true, endedBefore: 1 }),
-  values: (_draft, goods) => ({
-    status: '0',
-    approvestatus: '3',
-    execstatus: '1',
-    storageid: placeOfBill(goods),
-  }),
+  values: () => ({ status: '0', approvestatus: '3', execstatus: '1' }),
 })
 
 export const counting = billModule(6361, {
@@ -107,5 +101,4 @@ export const counting = billModule(6361, {
     paths: { abandon },
   },
   bills: series({ count: 24, perDay: 1, isInternal: true }),
-  values: (_draft, goods) => ({ storageid: placeOfBill(goods) }),
 })

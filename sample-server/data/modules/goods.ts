@@ -1,4 +1,5 @@
 // What bills are about.
+import { articleOf } from '../../bills/article-numbers.ts'
 import type { Row } from '../forms/form.ts'
 import { currencies } from '../currencies.ts'
 import { names } from '../forms/vocabulary.ts'
@@ -119,7 +120,8 @@ export function partOf(row: Row, quantity: number): Row {
 export const packingGuid = (guidOfGoods: unknown, part = '-box') => `${guidOfGoods}${part}`
 
 /** The goods that need it, and which of their parts it is. */
-export const splitPackingGuid = (guid: unknown) => /^(.+)(-box|-part\d+)$/.exec(`${guid}`)?.slice(1)
+export const splitPackingGuid = (guid: unknown) =>
+  /^(.+?)(-box|-part .+)$/.exec(`${guid}`)?.slice(1)
 
 const endOfBoxes = '-BOX'
 const isBox = ({ goodscode }: Row) => `${goodscode}`.endsWith(endOfBoxes)
@@ -138,6 +140,8 @@ const boxOf = ({ goodscode, goodscname, goodsename }: Row): Row => ({
   hsname: '彩盒',
   hsename: 'Gift Box',
   hsunit: 'PC',
+  addtaxrate: 13,
+  drawbackrate: 13,
 })
 
 /** So much of an article as the pieces of some goods need. Of these it keeps whom it is for. */
@@ -148,8 +152,10 @@ function neededFor(row: Row, article: Row, ratio: unknown = 1): Row {
   ).map((column) => Number(article[column] ?? 0))
   const cartons = packagenum ? quantity / packagenum : 0
   const customs = Object.keys(row).filter(isOfCustoms)
+  const unknown = customs.map((column) => [column, typeof row[column] === 'number' ? 0 : ''])
   return {
     ...row,
+    ...Object.fromEntries(unknown),
     productid: article.productid ?? 0,
     specid: article.productspecid ?? 0,
     specguid: article.recguid ?? '',
@@ -159,6 +165,7 @@ function neededFor(row: Row, article: Row, ratio: unknown = 1): Row {
     goodsename: article.goodsename ?? '',
     goodsspec: article.goodsspec ?? '',
     color: article.color ?? '',
+    goodscolor: article.color ?? '',
     __product_image_url: article.__product_image_url ?? '',
     goodsnum: quantity,
     goodsunit: article.goodsunit,
@@ -187,14 +194,22 @@ export const toBoxes = (row: Row, ratio?: unknown): Row =>
 /** What the pieces of the goods need besides: the parts that their specification lists, or at least their boxes. */
 export function toPacking(row: Row, parts: Row[] = []): Row[] {
   if (isBox(row) || !parts.length) return [toBoxes(row)]
-  return parts.map((part) =>
-    isBox(part)
-      ? toBoxes(row, part.partsratio)
-      : {
-          ...neededFor(row, part, part.partsratio),
-          recguid: packingGuid(row.recguid, `-part${part.id}`),
-        },
-  )
+  const known = new Map(parts.map((part) => [keyOfPart(part), part]))
+  return [...known].map(([key, part]) => {
+    const same = parts.filter((one) => keyOfPart(one) === key)
+    const ratio = same.reduce((sum, { partsratio }) => sum + Number(partsratio ?? 1), 0)
+    if (isBox(part)) return toBoxes(row, ratio)
+    const goodscode = part.goodscode || `${row.goodscode}-${part.goodscname}`.slice(0, 50)
+    const recguid = packingGuid(row.recguid, key)
+    return { ...neededFor(row, { ...part, goodscode }, ratio), recguid }
+  })
+}
+
+/** A part stays the same one when its product lists it anew. */
+function keyOfPart(part: Row) {
+  if (isBox(part)) return '-box'
+  const { partsspecid, goodscode, goodscname } = part
+  return `-part ${partsspecid || (goodscode ? articleOf(part) : goodscname)}`
 }
 
 const customsFields = names('hscode hsname hsename hsunit addtaxrate drawbackrate')

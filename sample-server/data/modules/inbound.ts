@@ -9,14 +9,7 @@ import type { ModuleId } from './catalogue.ts'
 import type { Import, InPlace } from './imports.ts'
 import { attachments } from './parts.ts'
 import { after, isStory, series, type Origin } from './sample-bills.ts'
-import {
-  goesByInspection,
-  goodsCome,
-  listOfGoods,
-  locations,
-  placeOfBill,
-  storedRow,
-} from './warehouse.ts'
+import { goesByInspection, goodsCome, listOfGoods, locations, storedRow } from './warehouse.ts'
 
 interface Inbound {
   caption: Text
@@ -74,11 +67,7 @@ const inbound = (moduleId: ModuleId, bill: Inbound) =>
     parts: [attachments()],
     settings: { imports: bill.imports ?? [], stock: goodsCome },
     bills: bill.bills,
-    values: (_draft, goods) => ({
-      instoretype: `${bill.storeType}`,
-      billtype: 0,
-      storageid: placeOfBill(goods),
-    }),
+    values: () => ({ instoretype: `${bill.storeType}`, billtype: 0 }),
   })
 
 /** Only a part of what went out comes back. */

@@ -73,7 +73,7 @@ export interface BillModule extends ModuleForms, ModuleIdentity {
   /** Tables whose rows follow from the goods as long as nobody writes them, whoever has made the record. */
   tablesOfGoods?: string[]
   /** What a record tells of the rows below it. */
-  summaryOf?: (rowsOf: (table: string) => Row[]) => Row
+  summaryOf?: (rowsOf: (table: string) => Row[], head: Row) => Row
   /** What a record says to one user alone. */
   forUser?: (row: Row, mayEdit: boolean) => Row
   /** The rows below a record, by the names of their tables. */

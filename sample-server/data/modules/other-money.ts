@@ -3,6 +3,7 @@ import { billModule } from './bill.ts'
 import { round } from './goods.ts'
 import { attachments, table } from './parts.ts'
 import { after } from './sample-bills.ts'
+import { settlement } from './settlement.ts'
 
 const head =
   'reqno occurdate! custname! custid contractno opcode! opname moneykind! exchangerate amount remark'
@@ -30,7 +31,7 @@ export const payable = billModule(3208, {
   settings: { isShared: true },
   bills: after(3102, { days: 20 }),
   values: ({ source }) => ({
-    amount: round(Number(source.invoicemoney) * 0.03, 2),
+    amount: settlement.tables.cost?.(source)[0]?.commamt,
     remark: '佣金',
   }),
 })

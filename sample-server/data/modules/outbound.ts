@@ -9,14 +9,19 @@ import { same, type Import } from './imports.ts'
 import { path } from './module.ts'
 import { attachments } from './parts.ts'
 import { after, isStory, series, type Origin } from './sample-bills.ts'
-import { listOfGoods, goodsLeave, locations, placeOfBill, storedRow } from './warehouse.ts'
+import { listOfGoods, goodsLeave, locations, storedRow } from './warehouse.ts'
 
 const goodsWords: OwnWords = {
   skuno: ['特征码', 'SKU', 'text', { length: 50 }],
   isgift: ['赠品', 'Gift', 'DictBoolean'],
   contracttype: ['合同类型', 'Kind of contract', 'Dict_ContractType'],
 }
-const contractTypeOf = ({ contractno }: Row) => (contractno ? '0' : '2')
+
+/** Goods that name no contract of their own leave for that of their bill. */
+function contractOf(row: Row, bill: Row): Row {
+  const contractno = row.contractno || bill.contractno
+  return { contractno, contracttype: contractno ? '0' : '2' }
+}
 
 const headWords: OwnWords = {
   opcode: ['制单人', 'Made by'],
@@ -52,7 +57,7 @@ export const outboundNotice = billModule(6330, {
     key: 'scheduleproductid',
     fields: 'lotno skuno isgift contracttype contractno',
     words: goodsWords,
-    values: (row) => ({ lotno: '', isgift: '0', contracttype: contractTypeOf(row) }),
+    values: (row, head) => ({ lotno: '', isgift: '0', ...contractOf(row, head) }),
   },
   parts: [attachments()],
   settings: {
@@ -113,9 +118,9 @@ const outbound = (moduleId: ModuleId, bill: Outbound) =>
       ...listOfGoods('goodsnum', 'outstorageid'),
       fields: 'outstorageid! lotno skuno contracttype contractno',
       words: goodsWords,
-      values: (row) => ({
+      values: (row, head) => ({
         ...storedRow(row),
-        contracttype: contractTypeOf(row),
+        ...contractOf(row, head),
         ...bill.values?.(row),
       }),
       parts: [locations('outstoreid')],
@@ -123,11 +128,7 @@ const outbound = (moduleId: ModuleId, bill: Outbound) =>
     parts: [attachments()],
     settings: { imports: bill.imports ?? [], stock: goodsLeave },
     bills: bill.bills,
-    values: (_draft, goods) => ({
-      outtype: bill.outType ?? 0,
-      billtype: 0,
-      storageid: placeOfBill(goods),
-    }),
+    values: () => ({ outtype: bill.outType ?? 0, billtype: 0 }),
   })
 
 /** Of most goods only some leave in these ways. */

@@ -80,7 +80,11 @@ const apportioned = table('apportiondetail', {
       : [],
 })
 
-const netAmountOf = (settled: Row) => settlement.tables.cost?.(settled)[0]?.contractamt
+/** They pay all of it, and get their commission afterwards. */
+function paidFor(settled: Row) {
+  const { contractamt, commamt } = settlement.tables.cost?.(settled)[0] ?? {}
+  return round(Number(contractamt) + Number(commamt), 2)
+}
 
 /** Customers pay what has been settled. */
 export const payIn = billModule(3201, {
@@ -124,5 +128,5 @@ export const payIn = billModule(3201, {
     }),
   },
   bills: after(3102, { days: 15 }),
-  values: ({ source }) => ({ shouhuimoney: netAmountOf(source), bankname: '甬江银行' }),
+  values: ({ source }) => ({ shouhuimoney: paidFor(source), bankname: '甬江银行' }),
 })

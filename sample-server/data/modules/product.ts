@@ -1,3 +1,4 @@
+import { articleOf } from '../../bills/article-numbers.ts'
 import { choice, field, formGroup, hidden } from '../forms/form.ts'
 import { supplierPartner } from '../partners.ts'
 import { productTypes } from '../product-types.ts'
@@ -132,14 +133,14 @@ export function partsOf(products: Records, { productid, specguid }: Row): Row[] 
   const parts = owner ? products.rowsOf('parts', owner) : []
   return parts
     .filter(({ recguid }) => recguid === specguid)
-    .map(({ id, partsspecid, partsratio, partsunit, partsname, goodscode, specno }) => ({
+    .map(({ partsspecid, partsratio, partsunit, partsname, goodscode, specno }) => ({
       goodscode,
       specno,
       ...(partsspecid ? findSpecification(products, partsspecid) : {}),
       goodscname: partsname,
       goodsunit: partsunit,
       partsratio,
-      id,
+      partsspecid,
     }))
 }
 
@@ -151,12 +152,14 @@ function findSpecification(products: Records, id: unknown): Row {
   return {}
 }
 
-/** What is printed on the boxes, by the numbers of the specifications. */
+/** What is printed on the boxes, by their articles: products can number their specifications alike. */
 export const barcodesOf = (products: Records) =>
   new Map(
-    products.all
-      .flatMap((row) => products.rowsOf('spec', row))
-      .map(({ specno, barcode }) => [specno, barcode]),
+    products.all.flatMap((row) =>
+      products
+        .rowsOf('spec', row)
+        .map(({ specno, barcode }) => [articleOf({ goodscode: row.goodscode, specno }), barcode]),
+    ),
   )
 
 /** The one that is shown where there is room for one. */

@@ -10,7 +10,6 @@ import { after } from './sample-bills.ts'
 /** A factory learns neither what the customer pays nor whom to call there. */
 const madeGoods = {
   except: 'linker _linker telno moneykind usdrate rmbrate remark',
-  goods: { goodscolor: 'color' },
   isBought: true,
 } satisfies Partial<Import>
 
@@ -40,12 +39,12 @@ export const production = billModule(2000, {
   goods: {
     master: 'produceid',
     price: 'costprice',
-    fields: 'goodscolor contractno contractid contractproductid',
+    colour: 'goodscolor',
+    fields: 'contractno contractid contractproductid',
     words: {
       goodscolor: ['颜色', 'Colour', 'DictGoodsColor', { length: 50 }],
       contractproductid: ['合同产品', 'Goods of the contract', 'int', { is_visible: false }],
     },
-    values: (row) => ({ goodscolor: row.color }),
   },
   parts: [attachments()],
   settings: {
@@ -63,12 +62,12 @@ export const production = billModule(2000, {
     ],
     imports: [
       { ...madeGoods, ...plannedByTask, kind: 200001 },
-      { kind: 200004, from: 501, goods: { goodscolor: 'color' } },
+      { kind: 200004, from: 501 },
       {
         ...madeGoods,
         kind: 200005,
         from: 1700,
-        goods: { ...madeGoods.goods, ...soldGoods },
+        goods: soldGoods,
         leftBy: suppliedBy,
       },
     ],

@@ -1,7 +1,7 @@
 import { ownMoney, supplier } from '../forms/vocabulary.ts'
 import { billModule } from './bill.ts'
 import { toPacking } from './goods.ts'
-import { plannedByTask, soldGoods, suppliedBy, type Import } from './imports.ts'
+import { plannedByTask, same, soldGoods, suppliedBy, type Import } from './imports.ts'
 import { attachments, supplierCosts, supplierFees } from './parts.ts'
 import { after } from './sample-bills.ts'
 
@@ -18,7 +18,8 @@ const soldByContract = {
 } satisfies Partial<Import>
 
 const packingOfContract = {
-  inPlace: toPacking,
+  goods: { ...soldGoods, ...same('contractproductid') },
+  inPlace: (row, parts) => toPacking({ ...row, contractproductid: row.id }, parts),
   caption: { zh: '从销售合同导入配件', en: 'Parts for a sales contract' },
 } satisfies Partial<Import>
 
@@ -83,9 +84,5 @@ export const purchase = billModule(2101, {
     perSupplier: true,
     when: ({ tasktype, producttype }) => tasktype === 3 && !producttype,
   }),
-  values: ({ random, isStory }) => ({
-    stocktype: isStory || random.next() > 0.1 ? 0 : 1,
-    billtype: 0,
-    chtimes: 0,
-  }),
+  values: () => ({ stocktype: 0, billtype: 0, chtimes: 0 }),
 })

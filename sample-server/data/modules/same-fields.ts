@@ -6,6 +6,7 @@ const synonyms = [
   'moneykindid moneykind',
   'contractno salecontractno',
   'goodsnum num',
+  'color goodscolor',
   'storageid instorageid outstorageid',
   'hscode cdhsno hsno',
   'hsname cdhsname billgoodsname',

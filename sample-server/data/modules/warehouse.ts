@@ -21,7 +21,9 @@ export const listOfGoods = (quantity: string, warehouse: string) => ({
 
 /** Where most goods of a bill lie: it stands for those that don't name a warehouse of their own. */
 export function placeOfBill(goods: Row[]) {
-  const places = goods.map((row) => homeOf(row).warehouseId)
+  const places = goods.map(
+    (row) => Number(row.instorageid ?? row.outstorageid) || homeOf(row).warehouseId,
+  )
   const count = (id: number) => places.filter((place) => place === id).length
   return places.toSorted((a, b) => count(b) - count(a))[0]
 }
