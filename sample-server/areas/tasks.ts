@@ -34,7 +34,7 @@ function toWireTask({ moduleId }: BillModule, task: TaskList) {
     import_interface: {},
     task_field: {
       main: shownFields(main, [...(main.forms[1]?.overview ?? []), 'deliverydate']),
-      product: shownFields(main.sub[0], names('goodscode goodscname goodsnum')),
+      product: shownFields(main.sub[0], names('goodscode specno goodscname goodsnum')),
     },
     sub: { fix_form: [{ task_type, task_id: id, form_type: 'product', sub: {} }] },
   }

@@ -1239,6 +1239,30 @@ describe('a row of goods', () => {
     expect(firstOf(page, 'declare_sum').data.cdhsname).toBe('Kitchen goods')
   })
 
+  test('asks whether its summary may stay also if somebody has corrected the name of others there', async () => {
+    const { page } = await open()
+    const rows = [await fillContract(page), await addGoods(page, { goodscode: 'X2', price: '2' })]
+    const name = (row: RecordRowModel | undefined, cdhsno: string, cdhsname: string) => {
+      row?.findFormField('cdhsno')?.setFormFieldValue(cdhsno)
+      row?.findFormField('cdhsname')?.setFormFieldValue(cdhsname)
+    }
+    name(rows[0], '7323930000', 'Pan')
+    name(rows[1], '4819200000', 'Carton')
+    type(rows[1] ?? page.head, { goodscname: '箱', goodsunit: 'PC', goodsnum: '3' })
+    const block = partOf(page.bill, 'declare_sum')
+    const summary = new DeclarationSummary(block, page.edited)
+    await summary.start()
+    answers.push('yes')
+    await summary.summarizeRows()
+    const [, others] = block.table.rows.values()
+    others?.findFormField('cdhsname')?.enterText('Box')
+    name(rows[0], '7615109010', 'Wok')
+    questions.mockClear()
+    answers.push('yes')
+    await page.save()
+    expect(questions).toHaveBeenCalledOnce()
+  })
+
   test('is mended or given up before it is left, and the sum with it', async () => {
     const { page, row, rowPage } = await openRow({ goodsnum: '2', price: '5' }, false)
     type(row, { price: '7' })

@@ -135,6 +135,7 @@ test('goods of one quotation leave what belongs to the other one, and what the u
   type(firstOf(page, 'fee'), { amount: '500' })
   await deleteAtOnce(page, own)
   expect(restOf(page)).toEqual([[500], 0, 0])
+  expect(overlay.content?.text).toBe('common.sums_to_check')
   await add(page, 592)
   expect(restOf(page)).toEqual([[500], 46, 2])
 })

@@ -5,6 +5,7 @@ import { editorKindOf } from '@/forms/fields/editor-kind'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { changeRowsTogether } from '@/forms/record/row-models'
 import { showConfirmDialog } from '@/ui/dialogs'
+import { showWarningToast } from '@/ui/overlay'
 import { Bill } from '../model/bill'
 import type { BillBlock } from '../model/bill-block'
 import { AgreedSums, type Leftover } from './agreed-sums'
@@ -117,23 +118,27 @@ export class GoodsSources {
     )
     for (const source of left) source.isSettled = true
     dropNumbers(bill, left.map(recordOf), there.map(recordOf))
-    const leftovers = this.findLeftovers(bill, left, there)
+    // Several can have brought the same file.
+    const isLeft = (guid: string) =>
+      left.some(({ beside }) => beside.has(guid)) && !there.some(({ beside }) => beside.has(guid))
+    const leftovers = this.findLeftovers(bill, left, isLeft)
     const details = leftovers.flatMap(({ text }) => text ?? [])
     const question = translateKey('common.goods_left_over')
     if (details.length && (await showConfirmDialog(question, { details })) !== 'yes') return
     changeRowsTogether(() => {
       for (const one of leftovers) one.takeOut()
     })
+    const kept = bill.blocks
+      .filter(({ isShownInEdit }) => isShownInEdit)
+      .flatMap((block) => rowsLeft(block, isLeft).map((row) => tellRow(row, block)))
+    if (kept.length) showWarningToast(translateKey('common.sums_to_check', kept.join(', ')))
   }
 
   private findLeftovers(
     bill: Bill,
     left: readonly GoodsSource[],
-    there: readonly GoodsSource[],
+    isLeft: (guid: string) => boolean,
   ): Leftover[] {
-    // Several can have brought the same file.
-    const isLeft = (guid: string) =>
-      left.some(({ beside }) => beside.has(guid)) && !there.some(({ beside }) => beside.has(guid))
     const beside = bill.blocks.flatMap((block) => {
       const found = [...findRows(block, isLeft), ...findFiles(block, isLeft)]
       return block.isShownInEdit ? found : found.map((one) => ({ ...one, text: undefined }))
@@ -150,9 +155,12 @@ const isThere = ({ goods, origin = '' }: GoodsSource, { blocks }: Bill) =>
     .flatMap((block) => block.recordsOf())
     .some((row) => [row.recguid, row[origin]].some((guid) => goods.has(textOf(guid))))
 
+const rowsLeft = ({ table }: BillBlock, isLeft: (guid: string) => boolean) =>
+  [...table.rows.values()].filter(({ data }) => isLeft(textOf(data.recguid)))
+
+/** What the user has changed stays. */
 const findRows = (block: BillBlock, isLeft: (guid: string) => boolean): Leftover[] =>
-  [...block.table.rows.values()]
-    .filter(({ data }) => isLeft(textOf(data.recguid)))
+  rowsLeft(block, isLeft)
     .filter(({ fields }) => !fields.some(({ isChangedByUser }) => isChangedByUser))
     .map((row) => ({
       text: tellRow(row, block),

@@ -1,8 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { JsonMap } from '@/core/json'
 import { login, startSignedInSession } from '@/core/session'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import sale from '@/modules/sale'
+import { pages } from '@/ui/page-stack/pages'
 import { longQuotationId, quotation } from '../../../sample-server/data/modules/quotation.ts'
 import {
   addGoods,
@@ -10,6 +11,7 @@ import {
   editContract,
   firstOf,
   goodsOf,
+  type,
 } from '../../../tests/unit/edited-bill.ts'
 import { connectSampleServer } from '../../../tests/unit/sample-server.ts'
 import type { BillEditPage } from '../edit/bill-edit-page'
@@ -97,3 +99,13 @@ test.each([null, 0])(
     expect(head.data).toMatchObject({ moneykindid: '3', exchangerate: 8.2314 })
   },
 )
+
+test('goods follow what was typed in the head before they came', async () => {
+  const page = await editContract(server, -1, { 'g.remark': 'h.custcontractno' })
+  const { edited, head } = page
+  type(head, { custcontractno: 'MY-1' })
+  await edited.imports.offers.load(edited.bill)
+  vi.spyOn(pages, 'push').mockResolvedValueOnce({ ids: ['580'], rowIds: [] })
+  edited.imports.buildImportMenuItems(edited.bill)[0]?.action?.()
+  await vi.waitFor(() => expect(firstOf(page).data.remark).toBe('MY-1'))
+})

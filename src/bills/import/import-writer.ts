@@ -2,6 +2,7 @@ import { toRaw } from 'vue'
 import { textOf, type JsonMap } from '@/core/json'
 import { translateKey } from '@/core/translations'
 import { newDatedGuid } from '@/core/text/dated-guid'
+import type { FieldDefinition } from '@/forms/fields/definition'
 import type { FormField } from '@/forms/record/form-field'
 import type { RecordRowModel } from '@/forms/record/record-row-model'
 import { valuesOfRow, type ImportFieldValue } from '@/formulas/page'
@@ -241,6 +242,11 @@ export class ImportWriter {
       records.push(toRaw(row.data))
       this.records.push({ table: block, row, source, detail, isAdded: true })
       this.values.push(...valuesOfRow(block, row))
+      // What it lacks can follow from what the user has written in the bill before.
+      const isLacking = ({ dataKey }: FieldDefinition) => row.data[dataKey] === undefined
+      for (const { dataKey: fieldName } of this.held.size ? fields.filter(isLacking) : []) {
+        this.values.push({ block, row, fieldName, isCalculated: true })
+      }
     }
     if (repeated && block.isShownInEdit)
       this.notes.push(translateKey('common.import_there', detail.import_desc, repeated))

@@ -95,6 +95,19 @@ test.each([
   expect(head.data[phone]).toBe('in the evening')
 })
 
+test('an address that comes when the same contact is chosen again goes with him', async () => {
+  const { head } = await editBill(sale)
+  await choose(head, 'custname', 'Istafield')
+  await head.settle()
+  const [linker, address] = ['linker', 'linkemail'].map((name) => fieldOf(head, name))
+  const { text: known } = address ?? {}
+  address?.setFieldValue(undefined)
+  await choose(head, 'linker', linker?.text ?? '')
+  expect([address?.text, known]).toEqual([known, expect.stringContaining('@')])
+  linker?.applyDictionarySelection([{ key: '', value: 'Johnny', filter: '' }])
+  expect(address?.value).toBeUndefined()
+})
+
 test('goods get the data of their product, also if the user types a specification before these come', async () => {
   const row = await addGoods(await editBill(sale))
   await choose(row, 'goodscode', 'K1001')

@@ -34,7 +34,8 @@ export function readTypedText(field: ValueKind, text: string): FieldValue {
   const isNumber = field.fieldType === 'ftInt' || field.fieldType === 'ftFloat'
   const isTyped = isNumber && !field.isFromDictionary
   // Keyboards add blanks. Those in front of several lines are meant, and so are those that stand alone.
-  const typed = text.includes('\n') ? text : text.trim() || text
+  const trimmed = text.trim()
+  const typed = (trimmed.includes('\n') ? text.trimEnd() : trimmed) || text
   return convertFieldValue(field, isTyped ? parseNumberText(text) : typed)
 }
 

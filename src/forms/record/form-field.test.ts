@@ -205,6 +205,8 @@ describe('typing', () => {
     ['int', '1.5', 1, 'common.integer_required', '1.5'],
     ['int', '1,5', 1, 'common.integer_required', '1,5'],
     ['text', ' 690 ', '690', undefined, '690'],
+    ['text', 'Pan\n', 'Pan', undefined, 'Pan'],
+    ['text', '  a\n  b\n', '  a\n  b', undefined, '  a\n  b'],
     ['text', '  ', '  ', undefined, '  '],
   ])('into %s: %j is kept as %s, with the message %s', (kind, typed, value, message, left) => {
     const field = make(kind, { required: true })

@@ -7,7 +7,7 @@ import { dictionaryCache } from '@/dict/dictionary-cache'
 import type { PickOption } from '@/ui/sheets'
 import type { AutoNumberField, NumberedRecord } from '../auto-numbers/auto-number-field'
 import { findKeyOfCaption } from './caption-keys'
-import { currentCause, type ValueLack, type ValueOrigin } from './causes'
+import { asConsequence, currentCause, type ValueLack, type ValueOrigin } from './causes'
 import {
   convertFieldValue,
   formatFieldDateValue,
@@ -441,7 +441,9 @@ export class FormField {
     for (const [name, column] of Object.entries(this.filledFields)) {
       const field = this.row.findFormField(name)
       const value = item?.extra?.[column]
-      if (value && field && !field.text) field.setFormFieldValue(value)
+      if (value && field && !field.text) {
+        asConsequence(this, () => field.setFormFieldValue(value))
+      }
     }
   }
 

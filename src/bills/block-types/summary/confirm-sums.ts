@@ -70,15 +70,19 @@ function isSumOf(
   schemes: readonly SumScheme[],
 ) {
   const rows = [...table.rows.values()]
-  // What somebody has written in the summary is meant so.
-  if (rows.some((row) => row.fields.some((field) => field.isChangedByUser))) return true
+  const told = fields.filter(({ is_sum }) => !is_sum)
+  // What somebody has written in the summary is meant so, but says nothing of its other rows.
+  const written = rows.filter((row) =>
+    told.some(({ to_field_name }) => row.findFormField(to_field_name)?.isChangedByUser),
+  )
   const groupings = schemes.map((scheme) => scheme.fields)
   if (!schemes.some(({ isDefault }) => isDefault)) groupings.push([])
   return groupings.some((groupedBy) => {
     const made = buildSummaryRows(goods, fields, groupedBy)
     const isThere = (wanted: JsonMap) =>
       rows.some(({ data }) => fields.every((field) => isSame(field, data, wanted)))
-    return made.length === rows.length && made.every(isThere)
+    const others = made.filter((wanted) => !isThere(wanted))
+    return made.length === rows.length && others.length <= written.length
   })
 }
 
